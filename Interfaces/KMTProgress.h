@@ -1,0 +1,28 @@
+// The tree of progress nodes, from which clients read how far a transcoder's jobs are.
+#pragma once
+
+#include "KMTOptions.h"
+
+// Finished, Aborted and Failed become visible once a job's graph is gone, so the target can be opened then.
+enum TranscoderJobState : LONG
+{
+    TranscoderJobState_Pending = 0,
+    TranscoderJobState_Running = 1,
+    TranscoderJobState_Paused = 2,
+    TranscoderJobState_Finished = 3,
+    TranscoderJobState_Aborted = 4,
+    TranscoderJobState_Failed = 5,
+};
+
+// A node's error code is in its options, under KMT_OPTION_ERROR_REPORT.
+struct IKMTranscoderProgress : IUnknown
+{
+    static constexpr IID iid = "{F484984C-41AE-4DED-B107-7CAAABA2AA65}"_guid;
+    virtual HRESULT GetName(BSTR* pName) = 0;
+    virtual HRESULT GetJobState(TranscoderJobState* pState) = 0;
+    // 0 to 1; the average of its children for a node without a value of its own.
+    virtual HRESULT GetProgress(double* pProgress) = 0;
+    virtual HRESULT GetChildCount(LONG* pCount) = 0;
+    virtual HRESULT GetChild(LONG index, IKMTranscoderProgress** ppChild) = 0;
+    virtual HRESULT GetOptions(IKMTranscoderOptions** ppOptions) = 0;
+};
