@@ -101,18 +101,18 @@ struct IKMCFPropertyValueDimension : IKMCFPropertyValue // "KMCF.PVT.Dimension":
 };
 
 // What a client sees of a collection; discs, CD tracks and clients hand in the same.
-struct IKMCFClientViewEnumerator : IUnknown
+struct IKMCFPropertyViewEnumerator : IUnknown
 {
     static constexpr IID iid = "{3F0C8A52-7E1D-4B64-8D0A-1C5B92E7F413}"_guid;
     virtual HRESULT Next(VARIANT_BOOL* current) = 0; // the first call goes to the first entry
     virtual HRESULT GetName(BSTR* name) = 0;
     virtual HRESULT GetValue(VARIANT* value) = 0;
 };
-struct IKMCFClientView : IUnknown
+struct IKMCFPropertyView : IUnknown
 {
     static constexpr IID iid = "{D9DC05AD-BFB3-4EE9-BB52-7CE373D050DF}"_guid;
     virtual HRESULT Read(BSTR name, VARIANT* value) = 0;
-    virtual HRESULT GetEnumerator(IKMCFClientViewEnumerator** out) = 0;
+    virtual HRESULT GetEnumerator(IKMCFPropertyViewEnumerator** out) = 0;
 };
 inline constexpr CLSID CLSID_KMCFPropertyCollection = "{CDF2DC2A-6EF6-4806-A4A8-C1878DB3AE1A}"_guid;
 struct IKMCFPropertyCollection : IUnknown
@@ -122,7 +122,7 @@ struct IKMCFPropertyCollection : IUnknown
     KAVO_SLOT(4)
     KAVO_SLOT(5)
     virtual HRESULT Add(BSTR name, VARIANT value) = 0;
-    virtual HRESULT GetClientView(IKMCFClientView** out) = 0;
+    virtual HRESULT GetView(IKMCFPropertyView** out) = 0;
 };
 
 struct IKMCFPropertyHolder : IUnknown
