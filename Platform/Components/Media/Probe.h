@@ -1,0 +1,76 @@
+// What a media file holds. One listing for the pins of the splitters and for everybody who tells about files, so that
+// the n-th stream of a kind is always the n-th pin of that kind.
+#pragma once
+
+#include <objbase.h>
+
+#include <map>
+#include <string>
+#include <vector>
+
+struct AVFormatContext;
+
+namespace Media
+{
+enum class StreamKind // in the order of the listing
+{
+    Video,
+    Audio,
+    Image,
+    Subpicture, // subtitles as pictures
+    Subtitle,   // subtitles as text
+};
+
+struct StreamFacts
+{
+    StreamKind kind = StreamKind::Video;
+    int index = 0;          // in the file
+    std::wstring format;    // "AVC", "AAC", …; empty: unknown
+    std::wstring language;  // two or three letters, or empty
+    std::wstring name;      // title of the track, or empty
+    LONGLONG duration = 0;  // 100 ns; 0: unknown
+    LONGLONG bitrate = 0;   // bit/s; 0: unknown
+    LONG width = 0, height = 0; // as shown: a picture that is stored on its side is counted upright
+    double aspect = 0;      // display width / display height
+    double frameRate = 0;
+    LONG sampleRate = 0, channels = 0, bitsPerSample = 0; // bits: 0 for lossy codecs
+};
+
+struct ChapterFacts
+{
+    LONGLONG start = 0, end = 0; // 100 ns
+    std::wstring name, language;
+};
+
+struct PictureFacts // cover art
+{
+    std::wstring role; // "CoverArtFront", "CoverArtBack", "CoverArtBooklet" or "CoverArtOther"
+    std::wstring mimeType, description;
+    std::vector<BYTE> data;
+};
+
+struct MediaFacts
+{
+    std::wstring container; // "MPEG4", "WAVE", …; empty: unknown, as for single pictures
+    LONGLONG duration = 0;  // 100 ns; 0: unknown
+    std::vector<StreamFacts> streams;
+    std::vector<ChapterFacts> chapters;
+    std::vector<PictureFacts> pictures;
+    // By the names that the metadata services use: "Title", "Creator", "Album", "TrackNumber", "ProductionYear", …;
+    // numbers as bare digits.
+    std::map<std::wstring, std::wstring> tags;
+};
+
+// Looks at the content alone, never at a name. What no reader knows gives a failure; a known container without streams is
+// a success. The stream ends up where it stood.
+HRESULT ProbeStream(IStream* stream, MediaFacts* facts);
+HRESULT ProbeFile(const std::wstring& path, MediaFacts* facts);
+
+// The listing of a file that is open already.
+MediaFacts DescribeMedia(const AVFormatContext& context);
+
+// "CONTAINER.MPEG4{VIDEO.AVC,AUDIO.AAC}"
+std::wstring GetMediaTypeText(const MediaFacts& facts);
+// "VIDEO", "AUDIO", "IMAGE", "SUBPICTURE", "SUBTITLE"
+const wchar_t* GetStreamKindName(StreamKind kind);
+} // namespace Media
