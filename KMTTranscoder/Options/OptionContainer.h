@@ -1,0 +1,68 @@
+// The options of one transcoder, item or progress node, by key.
+#pragma once
+
+#include "Interfaces/KMTItems.h"
+#include "Interfaces/KMTOptions.h"
+#include "KMTTranscoder/Options/OptionObject.h"
+
+#include <map>
+#include <string>
+
+// The interface that belongs to a key; GUID_NULL for an unknown one.
+GUID LookupOptionInterfaceId(const wchar_t* key);
+
+struct OptionEntry
+{
+    std::wstring key;
+    GUID interfaceId{};
+    CComPtr<IUnknown> object; // null: the owner answers
+};
+
+// Owners fill the container before anyone else sees it; only the owner pointer has a lock.
+class COptionContainer : public COptionObject<IKMTranscoderOptions>
+{
+public:
+    void FinalRelease() { ReleaseOwner(); }
+
+    // The owner holds the container, so the container holds no reference to it. An owner calls ReleaseOwner in its
+    // FinalRelease: clients can keep the container and its options.
+    void SetOwner(IUnknown* owner) { m_owner.Set(owner); }
+    void ReleaseOwner();
+
+    // E_FAIL for a key that is there already: the first entry stays.
+    HRESULT AddOptionFromObject(const wchar_t* key, IUnknown* object);
+    // The owner itself answers for the key.
+    HRESULT DeclareOption(const wchar_t* key);
+    bool HasOption(const wchar_t* key) const;
+    HRESULT RemoveOption(const wchar_t* key);
+
+    HRESULT GetCount(LONG* pCount) override;
+    HRESULT GetKey(LONG index, BSTR* pKey) override;
+    HRESULT GetOption(BSTR key, VARIANT* pValue) override;
+
+private:
+    HRESULT AddEntry(const wchar_t* key, IUnknown* object);
+
+    std::map<std::wstring, OptionEntry> m_entries;
+    COwnerLink<IUnknown*> m_owner;
+};
+
+HRESULT GetOptionObject(IKMTranscoderOptions* options, const wchar_t* key, IUnknown** object);
+
+// The option of a key as interface T.
+template <class T> HRESULT GetOptionById(IKMTranscoderOptions* options, const wchar_t* key, T** result)
+{
+    CComPtr<IUnknown> object;
+    const HRESULT hr = GetOptionObject(options, key, &object);
+    return FAILED(hr) ? hr : object->QueryInterface(T::iid, reinterpret_cast<void**>(result));
+}
+template <class T> HRESULT GetOptionById(IKMTranscoderItemConfigurator* configurator, const wchar_t* key, T** result)
+{
+    CComPtr<IKMTranscoderOptions> options;
+    const HRESULT hr = configurator->GetItemOptions(&options);
+    return FAILED(hr) ? hr : GetOptionById(options.p, key, result);
+}
+
+// The client's stream that an item's output goes to; a failure when there is none.
+HRESULT GetItemOutputStream(IKMTranscoderItemConfigurator* configurator, IStream** stream);
+bool HasItemOutputStream(IKMTranscoderItemConfigurator* configurator);

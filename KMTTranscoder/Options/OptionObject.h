@@ -1,0 +1,72 @@
+// What all options have in common.
+#pragma once
+
+#include <atlcom.h>
+
+#include <mutex>
+
+// A free-threaded object with one interface. Owners fill options, clients change them before the start and jobs read
+// them, so most options take no lock.
+template <class Interface> class COptionObject : public CComObjectRootEx<CComMultiThreadModel>, public Interface
+{
+    BEGIN_COM_MAP(COptionObject)
+    COM_INTERFACE_ENTRY(Interface)
+    END_COM_MAP()
+
+protected:
+    template <class T> static HRESULT Get(const T& value, T* out)
+    {
+        if (!out)
+            return E_POINTER;
+        *out = value;
+        return S_OK;
+    }
+    template <class T> static HRESULT Set(T& target, const T& value)
+    {
+        target = value;
+        return S_OK;
+    }
+    // Replaces the text by a copy; null stays null.
+    static HRESULT SetText(CComBSTR& target, BSTR text)
+    {
+        CComBSTR copy;
+        if (text)
+            copy.Attach(SysAllocStringLen(text, SysStringLen(text)));
+        if (text && !copy)
+            return E_OUTOFMEMORY;
+        target = std::move(copy);
+        return S_OK;
+    }
+};
+
+// Options that point back at their owner. A client can hold an option longer than the owner lives, so the owner's
+// container takes the pointers away when the owner dies.
+class IOwnedOption
+{
+public:
+    virtual void ReleaseOwner() = 0;
+
+protected:
+    ~IOwnedOption() = default;
+};
+
+// Something of the owner's without a reference: a pointer to it or a function of it. Whoever uses it holds the lock
+// meanwhile, so a dying owner waits for them; without an owner the call fails.
+template <class T> class COwnerLink
+{
+public:
+    void Set(T value)
+    {
+        std::lock_guard lock(m_lock);
+        m_value = std::move(value);
+    }
+    template <class Body> HRESULT Use(Body&& body)
+    {
+        std::lock_guard lock(m_lock);
+        return m_value ? body(m_value) : E_POINTER;
+    }
+
+private:
+    std::recursive_mutex m_lock;
+    T m_value{};
+};

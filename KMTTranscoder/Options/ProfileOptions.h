@@ -1,0 +1,127 @@
+// The encoder profile of an item, typed or generic, and extra profiles of the KavoDigital encoder.
+#pragma once
+
+#include "Interfaces/KMTItems.h"
+#include "Interfaces/KMTOptions.h"
+#include "Interfaces/KMTProfiles.h"
+#include "KMTTranscoder/Options/OptionObject.h"
+
+#include <functional>
+#include <vector>
+
+class COptionContainer;
+
+// The profile types that an item accepts, in the order they were added.
+class CProfileTypes
+{
+public:
+    HRESULT Add(const wchar_t* type);
+    HRESULT GetCount(LONG* pCount) const;
+    HRESULT GetKey(LONG index, BSTR* pType) const;
+    // By character, case too; null is empty.
+    bool Contains(BSTR type) const;
+
+private:
+    std::vector<CComBSTR> m_types;
+};
+
+class COptionGenericProfile : public COptionObject<IKMTranscoderOptionGenericProfile>, public IOwnedOption
+{
+public:
+    HRESULT GetProfile(IKMTranscoderProfileGeneric** ppProfile) override;
+    HRESULT SetProfile(IKMTranscoderProfileGeneric* pProfile) override;
+    HRESULT GetProfileTypeCount(LONG* pCount) override { return m_types.GetCount(pCount); }
+    HRESULT GetProfileTypeKey(LONG index, BSTR* pType) override { return m_types.GetKey(index, pType); }
+    HRESULT IsSupportedType(BSTR type, VARIANT_BOOL* pSupported) override;
+
+    HRESULT AddSupportedType(const wchar_t* type) { return m_types.Add(type); }
+    HRESULT SetDefaultType(const wchar_t* type);
+    // Called by SetProfile once the new profile is stored; its result becomes SetProfile's.
+    using ChangeCallback = std::function<HRESULT(IKMTranscoderProfileGeneric*)>;
+    void SetChangeCallback(ChangeCallback callback) { m_onChange.Set(std::move(callback)); }
+    void ReleaseOwner() override { m_onChange.Set(nullptr); }
+
+private:
+    CProfileTypes m_types;
+    CComBSTR m_defaultType;
+    CComPtr<IKMTranscoderProfileGeneric> m_pProfile;
+    COwnerLink<ChangeCallback> m_onChange;
+};
+
+class COptionSetEncoderProfile : public COptionObject<IKMTranscoderOptionSetEncoderProfile>
+{
+public:
+    HRESULT GetProfileTypeCount(LONG* pCount) override { return m_types.GetCount(pCount); }
+    HRESULT GetProfileTypeKey(LONG index, BSTR* pType) override { return m_types.GetKey(index, pType); }
+    HRESULT CreateDefaultProfile(BSTR type, IKMTranscoderProfile** ppProfile) override;
+    HRESULT GetProfile(IKMTranscoderProfile** ppProfile) override;
+    HRESULT IsSetProfileSupported(VARIANT_BOOL* pSupported) override { return Get(VARIANT_TRUE, pSupported); }
+    HRESULT IsSupportedProfile(IKMTranscoderProfile* pProfile, VARIANT_BOOL* pSupported) override;
+    HRESULT CreateValidProfileFromProfile(IKMTranscoderProfile* pProfile,
+                                          IKMTranscoderProfile** ppValidProfile) override;
+    HRESULT SetProfile(IKMTranscoderProfile* pProfile) override;
+
+    HRESULT AddSupportedType(const wchar_t* type) { return m_types.Add(type); }
+    HRESULT SelectDefaultProfile(BSTR type);
+
+protected:
+    CComPtr<IKMTranscoderProfile> m_pProfile;
+
+private:
+    CProfileTypes m_types;
+};
+
+// The one profile that a list item uses, of either kind: setting one clears the other.
+struct ProfilePair
+{
+    CComPtr<IKMTranscoderProfile> typed;
+    CComPtr<IKMTranscoderProfileGeneric> generic;
+};
+
+class COptionGenericProfileEx : public COptionGenericProfile
+{
+public:
+    HRESULT GetProfile(IKMTranscoderProfileGeneric** ppProfile) override;
+    HRESULT SetProfile(IKMTranscoderProfileGeneric* pProfile) override;
+
+    void SetProfilePair(ProfilePair* pair) { m_pair.Set(pair); }
+    void ReleaseOwner() override;
+
+private:
+    COwnerLink<ProfilePair*> m_pair;
+};
+
+class COptionSetEncoderProfileEx : public COptionSetEncoderProfile, public IOwnedOption
+{
+public:
+    HRESULT CreateValidProfileFromProfile(IKMTranscoderProfile* pProfile,
+                                          IKMTranscoderProfile** ppValidProfile) override;
+    // Also adds or removes the hardware-acceleration option of the KavoDigital encoder.
+    HRESULT SetProfile(IKMTranscoderProfile* pProfile) override;
+
+    void SetObjectInfo(IKMRTTObjectInfo* info) { m_pObjectInfo = info; }
+    // Both belong to the item.
+    void SetItem(COptionContainer* options, ProfilePair* pair);
+    void ReleaseOwner() override;
+
+private:
+    CComPtr<IKMRTTObjectInfo> m_pObjectInfo;
+    COwnerLink<COptionContainer*> m_options;
+    COwnerLink<ProfilePair*> m_pair;
+};
+
+class COptionKavoDigitalExtraProfile : public COptionObject<IKMTranscoderOptionKavoDigitalExtraProfile>
+{
+public:
+    HRESULT GetExtraProfilePath(BSTR* pPath) override;
+    HRESULT SetExtraProfilePath(BSTR path) override;
+    HRESULT GetUseOnlyExtraProfile(VARIANT_BOOL* pOnlyExtra) override
+    {
+        return Get(m_bUseOnlyExtraProfile, pOnlyExtra);
+    }
+    HRESULT SetUseOnlyExtraProfile(VARIANT_BOOL onlyExtra) override;
+
+private:
+    CComBSTR m_bstrExtraProfilePath;
+    VARIANT_BOOL m_bUseOnlyExtraProfile = VARIANT_FALSE;
+};
