@@ -4,6 +4,7 @@
 // write to. The queries keep no state and may run on any thread.
 #pragma once
 
+#include <atlbase.h>
 #include <KavoEncoder.h>
 
 #include <atomic>
