@@ -1,0 +1,85 @@
+// The names of the properties of generic profiles. Which ones a profile has depends on its type: its containers list
+// them.
+#pragma once
+
+namespace KMTGeneralProperty
+{
+inline constexpr wchar_t KDProfileType[] = L"KMT.GeneralProperty.KDProfileType";
+inline constexpr wchar_t EncodingPass[] = L"KMT.GeneralProperty.EncodingPass";
+inline constexpr wchar_t HardwareAcceleration[] = L"KMT.GeneralProperty.HardwareAcceleration";
+inline constexpr wchar_t FourCC[] = L"KMT.GeneralProperty.FourCC";
+inline constexpr wchar_t DevAudioCT[] = L"KMT.GeneralProperty.DevAudioCT";
+inline constexpr wchar_t TargetSize[] = L"KMT.GeneralProperty.TargetSize";
+inline constexpr wchar_t SplitSize[] = L"KMT.GeneralProperty.SplitSize";
+inline constexpr wchar_t Threads[] = L"KMT.GeneralProperty.Threads";
+inline constexpr wchar_t QualityFocus[] = L"KMT.GeneralProperty.QualityFocus";
+inline constexpr wchar_t AecMode[] = L"KMT.GeneralProperty.AecMode";
+inline constexpr wchar_t Puo[] = L"KMT.GeneralProperty.Puo";
+inline constexpr wchar_t LayerBreak[] = L"KMT.GeneralProperty.LayerBreak";
+inline constexpr wchar_t KeepMenus[] = L"KMT.GeneralProperty.KeepMenus";
+} // namespace KMTGeneralProperty
+
+namespace KMTVideoProperty
+{
+inline constexpr wchar_t Encoding[] = L"KMT.VideoProperty.Encoding";
+inline constexpr wchar_t BitrateMode[] = L"KMT.VideoProperty.BitrateMode";
+inline constexpr wchar_t Bitrate[] = L"KMT.VideoProperty.Bitrate";
+inline constexpr wchar_t MaxBitrate[] = L"KMT.VideoProperty.MaxBitrate";
+inline constexpr wchar_t EncodingQuality[] = L"KMT.VideoProperty.EncodingQuality";
+inline constexpr wchar_t Width[] = L"KMT.VideoProperty.Width";
+inline constexpr wchar_t Height[] = L"KMT.VideoProperty.Height";
+inline constexpr wchar_t AspectRatioX[] = L"KMT.VideoProperty.AspectRatioX";
+inline constexpr wchar_t AspectRatioY[] = L"KMT.VideoProperty.AspectRatioY";
+inline constexpr wchar_t SquarePixel[] = L"KMT.VideoProperty.SquarePixel";
+inline constexpr wchar_t FrameRate[] = L"KMT.VideoProperty.FrameRate";
+inline constexpr wchar_t FramerateConversion[] = L"KMT.VideoProperty.FramerateConversion";
+inline constexpr wchar_t SignalType[] = L"KMT.VideoProperty.SignalType";
+inline constexpr wchar_t Deinterlacing[] = L"KMT.VideoProperty.Deinterlacing";
+inline constexpr wchar_t Resizing[] = L"KMT.VideoProperty.Resizing";
+inline constexpr wchar_t FramePlacement[] = L"KMT.VideoProperty.FramePlacement";
+inline constexpr wchar_t Contrast[] = L"KMT.VideoProperty.Contrast";
+inline constexpr wchar_t Luminance[] = L"KMT.VideoProperty.Luminance";
+inline constexpr wchar_t Saturation[] = L"KMT.VideoProperty.Saturation";
+inline constexpr wchar_t DenoiseStrength[] = L"KMT.VideoProperty.DenoiseStrength";
+inline constexpr wchar_t MinGopSize[] = L"KMT.VideoProperty.MinGopSize";
+inline constexpr wchar_t MaxGopSize[] = L"KMT.VideoProperty.MaxGopSize";
+inline constexpr wchar_t MaxConsecutiveBFrames[] = L"KMT.VideoProperty.MaxConsecutiveBFrames";
+inline constexpr wchar_t MaxReferenceFrames[] = L"KMT.VideoProperty.MaxReferenceFrames";
+inline constexpr wchar_t FourMotionVectors[] = L"KMT.VideoProperty.4MotionVectors";
+inline constexpr wchar_t UnrestrictedMotionVectors[] = L"KMT.VideoProperty.UnrestrictedMotionVectors";
+inline constexpr wchar_t QuarterPixel[] = L"KMT.VideoProperty.QuarterPixel";
+inline constexpr wchar_t BiPrediction[] = L"KMT.VideoProperty.BiPrediction";
+inline constexpr wchar_t Deblocking[] = L"KMT.VideoProperty.Deblocking";
+inline constexpr wchar_t DeblockingStrength[] = L"KMT.VideoProperty.DeblockingStrength";
+inline constexpr wchar_t Cabac[] = L"KMT.VideoProperty.Cabac";
+inline constexpr wchar_t WeightedPrediction[] = L"KMT.VideoProperty.WeightedPrediction";
+inline constexpr wchar_t EightTransformation[] = L"KMT.VideoProperty.8x8Transformation";
+inline constexpr wchar_t MpegQuantization[] = L"KMT.VideoProperty.MpegQuantization";
+inline constexpr wchar_t GlobalMotionCompensation[] = L"KMT.VideoProperty.GlobalMotionCompensation";
+inline constexpr wchar_t PsychoVisualPicture[] = L"KMT.VideoProperty.PsychoVisualPicture";
+inline constexpr wchar_t PsychoVisualMacroBlock[] = L"KMT.VideoProperty.PsychoVisualMacroBlock";
+inline constexpr wchar_t Threads[] = L"KMT.VideoProperty.Threads";
+inline constexpr wchar_t AisrModel[] = L"KMT.VideoProperty.AISR.Model";
+inline constexpr wchar_t AisrHwa[] = L"KMT.VideoProperty.AISR.HWA";
+inline constexpr wchar_t AisrHwaEngine[] = L"KMT.VideoProperty.AISR.HWA_ENGINE";
+inline constexpr wchar_t AisrLuidLow[] = L"KMT.VideoProperty.AISR.LUID.low";
+inline constexpr wchar_t AisrLuidHigh[] = L"KMT.VideoProperty.AISR.LUID.high";
+} // namespace KMTVideoProperty
+
+namespace KMTAudioProperty
+{
+inline constexpr wchar_t Encoding[] = L"KMT.AudioProperty.Encoding";
+inline constexpr wchar_t EncodingPass[] = L"KMT.AudioProperty.EncodingPass";
+inline constexpr wchar_t BitrateMode[] = L"KMT.AudioProperty.BitrateMode";
+inline constexpr wchar_t Bitrate[] = L"KMT.AudioProperty.Bitrate";
+inline constexpr wchar_t Quality[] = L"KMT.AudioProperty.Quality";
+inline constexpr wchar_t VbrQuality[] = L"KMT.AudioProperty.VbrQuality";
+inline constexpr wchar_t CompressionLevel[] = L"KMT.AudioProperty.CompressionLevel";
+inline constexpr wchar_t Channels[] = L"KMT.AudioProperty.Channels";
+inline constexpr wchar_t SampleRate[] = L"KMT.AudioProperty.SampleRate";
+inline constexpr wchar_t BitsPerSample[] = L"KMT.AudioProperty.BitsPerSample";
+inline constexpr wchar_t PassThrough[] = L"KMT.AudioProperty.PassThrough";
+inline constexpr wchar_t UpMixing[] = L"KMT.AudioProperty.UpMixing";
+inline constexpr wchar_t DownMixing[] = L"KMT.AudioProperty.DownMixing";
+inline constexpr wchar_t AmpFactor[] = L"KMT.AudioProperty.AmpFactor";
+} // namespace KMTAudioProperty

@@ -1,0 +1,242 @@
+#include "KMTTranscoder/ProfileSchema/Dictionary.h"
+
+#include <algorithm>
+#include <span>
+#include <string_view>
+
+namespace Dictionary
+{
+namespace
+{
+template <class T> struct Entry
+{
+    std::wstring_view name;
+    T value;
+};
+
+template <class T> constexpr Entry<T> Names[] = {};
+
+template <>
+constexpr Entry<KaAudioEncFormat> Names<KaAudioEncFormat>[] = {
+    {L"lc", KaAudioEnc_AAC_LC},
+    {L"he", KaAudioEnc_AAC_HE},
+    {L"ps", KaAudioEnc_AAC_PS},
+    {L"auto", KaAudioEnc_AAC_Auto},
+    {L"MP3_Normal", KaAudioEnc_MP3},
+    {L"MP3_MP3Pro", KaAudioEnc_MP3Pro},
+    {L"MP3_Thomson_MP3Pro", KaAudioEnc_MP3},
+    {L"MP3_FHG_Surround", KaAudioEnc_MP3},
+    {L"KDX_MPEG_AUDIO", KaAudioEnc_MP2},
+    {L"KDX_AC3_AUDIO", KaAudioEnc_AC3},
+    {L"KDX_LPCM_AUDIO", KaAudioEnc_LPCM},
+    {L"Encoding.Audio.Ac3", KaAudioEnc_AC3},
+    {L"Encoding.Audio.Lpcm", KaAudioEnc_LPCM},
+    {L"Encoding.Audio.Mpeg2", KaAudioEnc_MP2},
+    {L"Encoding.Audio.Aac.LowComplexity", KaAudioEnc_AAC_LC},
+    {L"Encoding.Audio.Aac.HighEfficiency", KaAudioEnc_AAC_HE},
+    {L"Encoding.Audio.Aac.ParametricStereo", KaAudioEnc_AAC_PS},
+    {L"Encoding.Audio.Aac.HighDefinition", KaAudioEnc_AAC_HD},
+    {L"Encoding.Audio.Aac", KaAudioEnc_AAC_Auto},
+    {L"Encoding.Audio.Mp3", KaAudioEnc_MP3},
+    {L"Encoding.Audio.Mp3.Pro", KaAudioEnc_MP3Pro},
+};
+
+template <>
+constexpr Entry<KoEncBitrateMode> Names<KoEncBitrateMode>[] = {
+    {L"vbr", KoEncBitrate_Variable},
+    {L"cbr", KoEncBitrate_Constant},
+    {L"abr", KoEncBitrate_Average},
+    {L"BitrateMode.Variable", KoEncBitrate_Variable},
+    {L"BitrateMode.Constant", KoEncBitrate_Constant},
+    {L"BitrateMode.Average", KoEncBitrate_Average},
+};
+
+template <>
+constexpr Entry<GraphBuilders::WmEncodingBitrateMode> Names<GraphBuilders::WmEncodingBitrateMode>[] = {
+    {L"cbr", GraphBuilders::cbr},
+    {L"cbr_2pass", GraphBuilders::cbr_2pass},
+    {L"qb", GraphBuilders::qb},
+    {L"vbr_average_bitrate", GraphBuilders::vbr_average_bitrate},
+    {L"vbr_max_bitrate", GraphBuilders::vbr_max_bitrate},
+    {L"BitrateMode.Constant", GraphBuilders::cbr},
+    {L"BitrateMode.Constant2Pass", GraphBuilders::cbr_2pass},
+    {L"BitrateMode.Variable", GraphBuilders::qb},
+    {L"BitrateMode.VariableUnconstrained", GraphBuilders::vbr_average_bitrate},
+    {L"BitrateMode.VariableConstrained", GraphBuilders::vbr_max_bitrate},
+};
+
+template <>
+constexpr Entry<KaDeinterlaceMethod> Names<KaDeinterlaceMethod>[] = {
+    {L"Weave", KaDeinterlace_Weave},
+    {L"Blend", KaDeinterlace_Blend},
+    {L"Interpolate", KaDeinterlace_Interpolate},
+    {L"InterpolateAdaptive", KaDeinterlace_InterpolateAdaptive},
+    {L"MotionAdaptive", KaDeinterlace_MotionAdaptive},
+    {L"Deinterlacing.Weave", KaDeinterlace_Weave},
+    {L"Deinterlacing.Blend", KaDeinterlace_Blend},
+    {L"Deinterlacing.Interpolate", KaDeinterlace_Interpolate},
+    {L"Deinterlacing.InterpolateAdaptive", KaDeinterlace_InterpolateAdaptive},
+    {L"Deinterlacing.MotionAdaptive", KaDeinterlace_MotionAdaptive},
+};
+
+template <>
+constexpr Entry<KaResizeMethod> Names<KaResizeMethod>[] = {
+    {L"Resizing.Bilinear", KaResize_Bilinear},
+    {L"Resizing.Bicubic", KaResize_Bicubic},
+    {L"Resizing.Lanczos", KaResize_Lanczos},
+    {L"Resizing.SimpleBilinear", KaResize_SimpleBilinear},
+    {L"Resizing.SimpleBicubic", KaResize_SimpleBicubic},
+    {L"Resizing.SimpleLanczos", KaResize_SimpleLanczos},
+    {L"Resizing.SuperResolution", KaResize_SuperResolution},
+    {L"Bilinear", KaResize_Bilinear},
+    {L"Bicubic", KaResize_Bicubic},
+    {L"Lanczos", KaResize_Lanczos},
+    {L"SimpleBilinear", KaResize_SimpleBilinear},
+    {L"SimpleBicubic", KaResize_SimpleBicubic},
+    {L"SimpleLanczos", KaResize_SimpleLanczos},
+    {L"Superresolution", KaResize_SuperResolution}, // spelled so in typed profiles
+};
+
+template <>
+constexpr Entry<KaFramePlacement> Names<KaFramePlacement>[] = {
+    {L"Letterbox", KaPlacement_Letterbox},
+    {L"Stretch", KaPlacement_Stretch},
+    {L"PanAndScan", KaPlacement_PanAndScan},
+    {L"FramePlacement.Letterbox", KaPlacement_Letterbox},
+    {L"FramePlacement.Stretch", KaPlacement_Stretch},
+    {L"FramePlacement.PanAndScan", KaPlacement_PanAndScan},
+};
+
+template <>
+constexpr Entry<KaFramerateConversionMethod> Names<KaFramerateConversionMethod>[] = {
+    {L"Standard", KaFramerate_Standard},
+    {L"Interpolate", KaFramerate_Interpolate},
+    {L"FramerateConversion.None", KaFramerate_None},
+    {L"FramerateConversion.Standard", KaFramerate_Standard},
+    {L"FramerateConversion.Interpolate", KaFramerate_Interpolate},
+};
+
+template <>
+constexpr Entry<KDxStreamTypes> Names<KDxStreamTypes>[] = {
+    {L"KDX_TYPE_MPEG1", KDX_TYPE_MPEG1},
+    {L"KDX_TYPE_VCD", KDX_TYPE_VCD},
+    {L"KDX_TYPE_MPEG2", KDX_TYPE_MPEG2},
+    {L"KDX_TYPE_SVCD", KDX_TYPE_SVCD},
+    {L"KDX_TYPE_DVD", KDX_TYPE_DVD},
+    {L"KDX_TYPE_HD_DVD", KDX_TYPE_HD_DVD},
+    {L"KDX_TYPE_BD_HDMV", KDX_TYPE_BD_HDMV},
+    {L"KDX_TYPE_BD_SESF", KDX_TYPE_BD_SESF},
+    {L"KDX_TYPE_BD_CSESF", KDX_TYPE_BD_CSESF},
+    {L"Encoding.Video.Mpeg1", KDX_TYPE_MPEG1},
+    {L"Encoding.Video.Mpeg2", KDX_TYPE_MPEG2},
+    {L"Encoding.Video.Vcd", KDX_TYPE_VCD},
+    {L"Encoding.Video.Svcd", KDX_TYPE_SVCD},
+    {L"Encoding.Video.Dvd", KDX_TYPE_DVD},
+    {L"Encoding.Video.HdDvd", KDX_TYPE_HD_DVD},
+    {L"Encoding.Video.BdHdmv", KDX_TYPE_BD_HDMV},
+    {L"Encoding.Video.BdSesf", KDX_TYPE_BD_SESF},
+    {L"Encoding.Video.BdCsesf", KDX_TYPE_BD_CSESF},
+};
+
+template <>
+constexpr Entry<KDxStreamFormats> Names<KDxStreamFormats>[] = {
+    {L"KDX_FORMAT_PAL", KDX_FORMAT_PAL},
+    {L"KDX_FORMAT_NTSC", KDX_FORMAT_NTSC},
+    {L"", KDX_FORMAT_PAL},
+};
+
+template <>
+constexpr Entry<KDxAspectRatio> Names<KDxAspectRatio>[] = {
+    {L"KDX_ASPECT_RATIO_4_3", KDX_ASPECT_RATIO_4_3},
+    {L"KDX_ASPECT_RATIO_16_9", KDX_ASPECT_RATIO_16_9},
+    {L"KDX_ASPECT_RATIO_AUTOMATIC", KDX_ASPECT_RATIO_AUTOMATIC},
+};
+
+template <>
+constexpr Entry<KDxCodingComplexity> Names<KDxCodingComplexity>[] = {
+    {L"KDX_COMPLEXITY_HIGHEST", KDX_COMPLEXITY_HIGHEST}, {L"KDX_COMPLEXITY_HIGH", KDX_COMPLEXITY_HIGH},
+    {L"KDX_COMPLEXITY_MIDDLE", KDX_COMPLEXITY_MIDDLE},   {L"KDX_COMPLEXITY_LOW", KDX_COMPLEXITY_LOW},
+    {L"KDX_COMPLEXITY_LOWEST", KDX_COMPLEXITY_LOWEST},
+};
+
+template <>
+constexpr Entry<KDxAudioCodingTypes> Names<KDxAudioCodingTypes>[] = {
+    {L"KDX_MPEG_AUDIO", KDX_MPEG_AUDIO},      {L"KDX_AC3_AUDIO", KDX_AC3_AUDIO},
+    {L"KDX_LPCM_AUDIO", KDX_LPCM_AUDIO},      {L"Encoding.Audio.Ac3", KDX_AC3_AUDIO},
+    {L"Encoding.Audio.Lpcm", KDX_LPCM_AUDIO}, {L"Encoding.Audio.Mpeg2", KDX_MPEG_AUDIO},
+};
+
+template <>
+constexpr Entry<KD_AudioType> Names<KD_AudioType>[] = {
+    {L"mp3", KD_Audio_MP3}, {L"amr", KD_Audio_AMR}, {L"aac", KD_Audio_AAC},
+    {L"ac3", KD_Audio_AC3}, {L"mp2", KD_Audio_MP2},
+};
+
+template <>
+constexpr Entry<KD_VideoType> Names<KD_VideoType>[] = {
+    {L"mpeg4", KD_Video_MPEG4},
+    {L"avc", KD_Video_AVC},
+    {L"H263", KD_Video_H263},
+    {L"hevc", KD_Video_HEVC},
+};
+
+constexpr GUID WmaVoice = "{0000000A-0000-0010-8000-00AA00389B71}"_guid;
+constexpr GUID WmaStandard = "{00000161-0000-0010-8000-00AA00389B71}"_guid;
+constexpr GUID WmaProfessional = "{00000162-0000-0010-8000-00AA00389B71}"_guid;
+template <>
+constexpr Entry<GUID> Names<GUID>[] = {
+    {L"auto", GUID_NULL}, // the codec is left to choose
+    {L"L1", WmaStandard},
+    {L"L2", WmaStandard},
+    {L"L3", WmaStandard},
+    {L"L", WmaStandard},
+    {L"S3", WmaVoice},
+    {L"S2", WmaVoice},
+    {L"M1", WmaProfessional},
+    {L"M2", WmaProfessional},
+    {L"M", WmaProfessional},
+    {L"DCT.Auto", GUID_NULL},
+    {L"DCT.CodecL1", WmaStandard},
+    {L"DCT.CodecL2", WmaStandard},
+    {L"DCT.CodecL3", WmaStandard},
+    {L"DCT.CodecL", WmaStandard},
+    {L"DCT.VoiceCodecS1", WmaVoice},
+    {L"DCT.VoiceCodecS2", WmaVoice},
+    {L"DCT.ProfessionalCodecM1", WmaProfessional},
+    {L"DCT.ProfessionalCodecM2", WmaProfessional},
+    {L"DCT.ProfessionalCodecM3", WmaProfessional},
+    {L"DCT.ProfessionalCodecM", WmaProfessional},
+};
+
+// Answers for names that are not in the table; empty: the name that sorts first.
+template <class T> constexpr std::wstring_view DefaultName = L"";
+template <> constexpr std::wstring_view DefaultName<GUID> = L"auto";
+} // namespace
+
+template <class T> T CKMTDictionary<T>::Lookup(const wchar_t* name)
+{
+    const std::span<const Entry<T>> entries = Names<T>;
+    auto found = name ? std::ranges::find(entries, std::wstring_view(name), &Entry<T>::name) : entries.end();
+    if (found == entries.end())
+        found = std::ranges::find(entries, DefaultName<T>, &Entry<T>::name);
+    if (found == entries.end())
+        found = std::ranges::min_element(entries, {}, &Entry<T>::name);
+    return found->value;
+}
+
+template class CKMTDictionary<KaAudioEncFormat>;
+template class CKMTDictionary<KoEncBitrateMode>;
+template class CKMTDictionary<GraphBuilders::WmEncodingBitrateMode>;
+template class CKMTDictionary<KaDeinterlaceMethod>;
+template class CKMTDictionary<KaResizeMethod>;
+template class CKMTDictionary<KaFramePlacement>;
+template class CKMTDictionary<KaFramerateConversionMethod>;
+template class CKMTDictionary<KDxStreamTypes>;
+template class CKMTDictionary<KDxStreamFormats>;
+template class CKMTDictionary<KDxAspectRatio>;
+template class CKMTDictionary<KDxCodingComplexity>;
+template class CKMTDictionary<KDxAudioCodingTypes>;
+template class CKMTDictionary<KD_AudioType>;
+template class CKMTDictionary<KD_VideoType>;
+template class CKMTDictionary<GUID>;
+} // namespace Dictionary
