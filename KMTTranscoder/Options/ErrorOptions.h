@@ -3,9 +3,17 @@
 
 #include "Interfaces/KMTOptions.h"
 #include "KMTTranscoder/Options/OptionObject.h"
+#include "Runtime/WatchedVariable.h"
 
 #include <map>
+#include <string>
 #include <vector>
+
+std::wstring ErrorCodeToString(KMT_Error code);
+inline std::wstring ToLogString(KMT_Error code)
+{
+    return ErrorCodeToString(code);
+}
 
 class COptionActionOnError : public COptionObject<IKMTranscoderOptionActionOnError>
 {
@@ -45,8 +53,15 @@ public:
     void RemoveChildReports();
 
 private:
-    std::mutex m_lock;
-    KMT_Error m_eErrorCode = KMT_Error_NoError;
+    KMT_Error GetOwnCode() const;
+
+    mutable std::mutex m_lock;
+    KMRuntimeLogger::CRuntimeLoggerWatchedVariable<KMT_Error> m_eErrorCode{KMT_Error_NoError,
+                                                                           L"m_eErrorCode",
+                                                                           KMRuntimeLogger::Severity::Trace,
+                                                                           L"KMTTranscoder",
+                                                                           this,
+                                                                           L"CProgressOptionErrorReport"};
     std::vector<CComPtr<CProgressOptionErrorReport>> m_children;
 };
 

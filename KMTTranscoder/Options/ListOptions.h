@@ -4,6 +4,8 @@
 #include "Interfaces/KMTOptions.h"
 #include "KMTTranscoder/Options/OptionObject.h"
 
+#include <KavoFilters.h>
+
 #include <string>
 #include <vector>
 
@@ -76,6 +78,6 @@ private:
     CComBSTR m_fontName;
     LONG m_fontColor = 0xFFFFFF;
     LONG m_fontSize = 35;
-    CComPtr<IUnknown> m_pSubtitleFilter; // made when first asked for
+    CComPtr<IKaSubtitleFilter> m_pSubtitleFilter; // made when first asked for
     LONGLONG m_int64 = 0;
 };

@@ -13,7 +13,6 @@ GUID LookupOptionInterfaceId(const wchar_t* key);
 
 struct OptionEntry
 {
-    std::wstring key;
     GUID interfaceId{};
     CComPtr<IUnknown> object; // null: the owner answers
 };

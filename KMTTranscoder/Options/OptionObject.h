@@ -37,6 +37,16 @@ protected:
         target = std::move(copy);
         return S_OK;
     }
+    // Null becomes the empty text.
+    static HRESULT SetTextOrEmpty(CComBSTR& target, BSTR text)
+    {
+        CComBSTR copy;
+        copy.Attach(SysAllocStringLen(text ? text : L"", SysStringLen(text)));
+        if (!copy)
+            return E_OUTOFMEMORY;
+        target = std::move(copy);
+        return S_OK;
+    }
 };
 
 // Options that point back at their owner. A client can hold an option longer than the owner lives, so the owner's

@@ -3,10 +3,8 @@
 
 #include "Interfaces/KMTOptions.h"
 #include "KMTTranscoder/Options/OptionObject.h"
-#include "Runtime/ComGuard.h"
 
 #include <algorithm>
-#include <string>
 
 class COptionAudioOnly : public COptionObject<IKMTranscoderOptionAudioOnly>
 {

@@ -1,0 +1,180 @@
+#include "KMTTranscoder/Options/OptionContainer.h"
+
+#include "Runtime/Foundation.h"
+
+#include <comutils.h>
+
+#include <cwchar>
+
+namespace
+{
+struct OptionInterface
+{
+    const wchar_t* key;
+    GUID interfaceId;
+};
+
+const OptionInterface OptionInterfaceTable[] = {
+    {KMT_OPTION_EDITMETADATA, IKMTranscoderOptionEditMetaData::iid},
+    {KMT_OPTION_USEITEM, IKMTranscoderOptionUseItem::iid},
+    {KMT_OPTION_SETENCODERPROFILE, IKMTranscoderOptionSetEncoderProfile::iid},
+    {KMT_OPTION_GENERICPROFILE, IKMTranscoderOptionGenericProfile::iid},
+    {KMT_OPTION_SETOUTPUTFILENAME, IKMTranscoderOptionSetOutputFileName::iid},
+    {KMT_OPTION_SETOUTPUTSTREAM, IKMTranscoderOptionSetOutputStream::iid},
+    {KMT_OPTION_MULTIPASSENCODING, IKMTranscoderOptionMultipassEncoding::iid},
+    {KMT_OPTION_ESTIMATESIZE, IKMTranscoderOptionEstimatedOutputSize::iid},
+    {KMT_OPTION_GRACENOTECONFIG, IKMTranscoderOptionGracenoteConfig::iid},
+    {KMT_OPTION_GRACENOTEDISCCONFIG, IKMTranscoderOptionGracenoteDiscConfig::iid},
+    {KMT_OPTION_CALLBACKREGISTRY, IKMTranscoderOptionCallbackRegistry::iid},
+    {KMT_OPTION_ACTIONONERROR, IKMTranscoderOptionActionOnError::iid},
+    {KMT_OPTION_EEACTIONONERROR, IKMTranscoderOptionEEActionOnError::iid},
+    {KMT_OPTION_SETORDER, IKMTranscoderOptionSetOrder::iid},
+    {KMT_OPTION_WATERMARK, IKMTranscoderOptionWatermark::iid},
+    {KMT_OPTION_AUDIO_ONLY, IKMTranscoderOptionAudioOnly::iid},
+    {KMT_OPTION_GETSOURCEINFO, IKMTranscoderOptionGetSourceInfo::iid},
+    {KMT_OPTION_AUDIOSTREAM, IKMTranscoderOptionAudioStream::iid},
+    {KMT_OPTION_RANGE, IKMTranscoderOptionRange::iid},
+    {KMT_OPTION_CROP, IKMTranscoderOptionCrop::iid},
+    {KMT_OPTION_KAVODIGITAL_EXTRA, IKMTranscoderOptionKavoDigitalExtraProfile::iid},
+    {KMT_OPTION_KAVODIGITAL_HWA, IKMTranscoderOptionKavoDigitalHWA::iid},
+    {KMT_OPTION_SPLITLIMIT, IKMTranscoderOptionSplitLimit::iid},
+    {KMT_OPTION_DVDANALYSISMODE, IKMTranscoderOptionDvdAnalysisMode::iid},
+    {KMT_OPTION_SERIALIZATION, IKMTranscoderOptionSerialization::iid},
+    {KMT_OPTION_REDUCIBILITY, IKMTranscoderOptionReducibility::iid},
+    {KMT_OPTION_DISABLESTRATEGY, IKMTranscoderOptionDisableStrategy::iid},
+    {KMT_OPTION_VIDEOANALYSISRESULT, IKMTranscoderOptionVideoAnalysisResult::iid},
+    {KMT_OPTION_CHAPTERS, IKMTranscoderOptionChapters::iid},
+    {KMT_OPTION_AUTOROTATION, IKMTranscoderOptionAutoRotation::iid},
+    {KMT_OPTION_SPLITEBYCHAPTER, IKMTranscoderOptionSpliteByChapter::iid},
+    {KMT_PROGRESS_OPTION_AUDIOCD_TRACKNUMBER, IKMTranscoderProgressOptionAudioCDTrackNumber::iid},
+    {KMT_OPTION_ERROR_REPORT, IKMTranscoderProgressOptionErrorReport::iid},
+    {KMT_OPTION_SUBTITLE, IKMTranscoderOptionSubtitle::iid},
+};
+
+void ReleaseOwnerOf(IUnknown* option)
+{
+    if (auto* owned = dynamic_cast<IOwnedOption*>(option))
+        owned->ReleaseOwner();
+}
+} // namespace
+
+GUID LookupOptionInterfaceId(const wchar_t* key)
+{
+    if (key)
+        for (const OptionInterface& row : OptionInterfaceTable)
+            if (std::wcscmp(row.key, key) == 0)
+                return row.interfaceId;
+    return GUID_NULL;
+}
+
+void COptionContainer::ReleaseOwner()
+{
+    m_owner.Set(nullptr);
+    for (const auto& [key, entry] : m_entries)
+        ReleaseOwnerOf(entry.object);
+}
+
+HRESULT COptionContainer::AddEntry(const wchar_t* key, IUnknown* object)
+try
+{
+    return m_entries.try_emplace(key, OptionEntry{LookupOptionInterfaceId(key), object}).second ? S_OK : E_FAIL;
+}
+KM_END_METHOD
+
+HRESULT COptionContainer::AddOptionFromObject(const wchar_t* key, IUnknown* object)
+{
+    if (!key || !object)
+        return E_POINTER;
+    CComPtr<IUnknown> unknown;
+    const HRESULT hr = object->QueryInterface(&unknown);
+    return FAILED(hr) ? hr : AddEntry(key, unknown);
+}
+
+HRESULT COptionContainer::DeclareOption(const wchar_t* key)
+{
+    return key ? AddEntry(key, nullptr) : E_POINTER;
+}
+
+bool COptionContainer::HasOption(const wchar_t* key) const
+{
+    return key && m_entries.contains(key);
+}
+
+HRESULT COptionContainer::RemoveOption(const wchar_t* key)
+try
+{
+    const auto found = key ? m_entries.find(key) : m_entries.end();
+    if (found != m_entries.end())
+    {
+        ReleaseOwnerOf(found->second.object);
+        m_entries.erase(found);
+    }
+    return S_OK;
+}
+KM_END_METHOD
+
+HRESULT COptionContainer::GetCount(LONG* pCount)
+{
+    return Get(static_cast<LONG>(m_entries.size()), pCount);
+}
+
+HRESULT COptionContainer::GetKey(LONG index, BSTR* pKey)
+{
+    if (index < 0 || index >= static_cast<LONG>(m_entries.size()))
+        return E_INVALIDARG;
+    if (!pKey)
+        return E_POINTER;
+    *pKey = SysAllocString(std::next(m_entries.begin(), index)->first.c_str());
+    return *pKey ? S_OK : E_OUTOFMEMORY;
+}
+
+HRESULT COptionContainer::GetOption(BSTR key, VARIANT* pValue)
+try
+{
+    if (!pValue)
+        return E_POINTER;
+    VariantInit(pValue);
+    if (!key)
+        return E_POINTER;
+    const auto found = m_entries.find(key);
+    if (found == m_entries.end())
+        return E_FAIL;
+    const OptionEntry& entry = found->second;
+    CComPtr<IUnknown> option;
+    auto ask = [&](IUnknown* object) {
+        return object->QueryInterface(entry.interfaceId, reinterpret_cast<void**>(&option));
+    };
+    const HRESULT hr = entry.object ? ask(entry.object) : m_owner.Use(ask);
+    if (FAILED(hr))
+        return hr;
+    pValue->vt = VT_UNKNOWN;
+    pValue->punkVal = option.Detach();
+    return S_OK;
+}
+KM_END_METHOD
+
+HRESULT GetOptionObject(IKMTranscoderOptions* options, const wchar_t* key, IUnknown** object)
+try
+{
+    if (!options)
+        return E_POINTER;
+    CComVariant value;
+    const HRESULT hr = options->GetOption(CComBSTR(key), &value);
+    return FAILED(hr) ? hr : CComUtils::VariantCopyTo(value, object);
+}
+KM_END_METHOD
+
+HRESULT GetItemOutputStream(IKMTranscoderItemConfigurator* configurator, IStream** stream)
+{
+    if (!configurator || !stream)
+        return E_POINTER;
+    CComPtr<IKMTranscoderOptionSetOutputStream> option;
+    const HRESULT hr = GetOptionById(configurator, KMT_OPTION_SETOUTPUTSTREAM, &option);
+    return FAILED(hr) ? hr : option->GetOutputStream(stream);
+}
+
+bool HasItemOutputStream(IKMTranscoderItemConfigurator* configurator)
+{
+    CComPtr<IStream> stream;
+    return SUCCEEDED(GetItemOutputStream(configurator, &stream)) && stream;
+}
