@@ -1,0 +1,10 @@
+// Questions to any tree of items, whatever kind of source it describes.
+#pragma once
+
+#include "Interfaces/KMTItems.h"
+
+// One value of an item's metadata as text; the caller frees it.
+HRESULT GetMetaDataValue(IKMCFPropertyView* metaData, const wchar_t* key, BSTR* out);
+
+// Adds the used video and audio streams below an item. Where several branches have streams, only the first one counts.
+void CountUsedStreams(IKMTranscoderItemConfigurator* item, LONG* video, LONG* audio);
