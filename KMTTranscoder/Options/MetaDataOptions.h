@@ -4,11 +4,12 @@
 #include "Interfaces/KMTOptions.h"
 #include "KMTTranscoder/Options/OptionObject.h"
 
+#include <KavoDiscs.h>
+
 #include <string>
 #include <vector>
 
 class CMetaDataMap;
-struct IKMCdRipTrackInfo;
 
 // The realtime session fills it while clients read, so every call takes the lock.
 class COptionGetSourceInfo : public COptionObject<IKMTranscoderOptionGetSourceInfo>
@@ -56,6 +57,8 @@ private:
         LONG videoWidth = 0, videoHeight = 0;
         std::vector<AudioStream> audioStreams;
     };
+    template <class Body, class... Outputs> HRESULT Read(Body&& body, Outputs*... outputs);
+    template <class T> HRESULT Write(T& target, T value);
 
     std::mutex m_lock;
     Facts m_facts;
@@ -92,7 +95,7 @@ public:
 private:
     CComPtr<IUnknown> m_pConfiguration;
     COwnerLink<CMetaDataMap*> m_map;
-    CComPtr<IUnknown> m_pTrack; // an IKMCdRipTrackInfo
+    CComPtr<IKMCdRipTrackInfo> m_pTrack;
     LONG m_trackIndex = 0;
 };
 

@@ -23,8 +23,11 @@ public:
     void ReleaseOwner() override { m_item.Set(nullptr); }
 
 protected:
-    virtual HRESULT Estimate(IKMTranscoderItemConfigurator* item, EstimatedSize* size) = 0;
+    virtual HRESULT EstimateItem(IKMTranscoderItemConfigurator* item, EstimatedSize& size) = 0;
     COwnerLink<IKMTranscoderItemConfigurator*> m_item;
+
+private:
+    HRESULT Estimate(EstimatedSize* size);
 };
 
 class COptionEstimatedOutputSize : public COptionEstimatedOutputSizeBase
@@ -40,7 +43,7 @@ public:
                                   LONG audioStreams, ProfileSource profileSource);
 
 private:
-    HRESULT Estimate(IKMTranscoderItemConfigurator* item, EstimatedSize* size) override;
+    HRESULT EstimateItem(IKMTranscoderItemConfigurator* item, EstimatedSize& size) override;
 
     ULONG m_durationMs = 0;
     LONG m_videoStreams = 0, m_audioStreams = 0;
@@ -54,5 +57,5 @@ public:
     HRESULT Initialize(IKMTranscoderItemConfigurator* root);
 
 private:
-    HRESULT Estimate(IKMTranscoderItemConfigurator* root, EstimatedSize* size) override;
+    HRESULT EstimateItem(IKMTranscoderItemConfigurator* root, EstimatedSize& size) override;
 };

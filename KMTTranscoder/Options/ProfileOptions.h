@@ -65,6 +65,9 @@ public:
     HRESULT SelectDefaultProfile(BSTR type);
 
 protected:
+    // E_INVALIDARG for a profile of a type that the item doesn't accept.
+    HRESULT CheckProfile(IKMTranscoderProfile* pProfile);
+
     CComPtr<IKMTranscoderProfile> m_pProfile;
 
 private:
@@ -101,13 +104,18 @@ public:
 
     void SetObjectInfo(IKMRTTObjectInfo* info) { m_pObjectInfo = info; }
     // Both belong to the item.
-    void SetItem(COptionContainer* options, ProfilePair* pair);
-    void ReleaseOwner() override;
+    void SetItem(COptionContainer* options, ProfilePair* pair) { m_item.Set({options, pair}); }
+    void ReleaseOwner() override { m_item.Set({}); }
 
 private:
+    struct Item
+    {
+        COptionContainer* options = nullptr;
+        ProfilePair* pair = nullptr;
+        explicit operator bool() const { return options && pair; }
+    };
     CComPtr<IKMRTTObjectInfo> m_pObjectInfo;
-    COwnerLink<COptionContainer*> m_options;
-    COwnerLink<ProfilePair*> m_pair;
+    COwnerLink<Item> m_item;
 };
 
 class COptionKavoDigitalExtraProfile : public COptionObject<IKMTranscoderOptionKavoDigitalExtraProfile>

@@ -1,0 +1,199 @@
+#include "KMTTranscoder/Options/OptionEstimatedOutputSize.h"
+
+#include "KMTTranscoder/ItemConfigurator/ItemTree.h"
+#include "KMTTranscoder/Options/OptionContainer.h"
+#include "KMTTranscoder/ProfileSchema/BitrateEstimates.h"
+#include "Runtime/Foundation.h"
+
+#include <algorithm>
+
+namespace
+{
+constexpr LONGLONG UnitsPerMs = 10000;
+
+// The length of what the item's range leaves of the source.
+LONGLONG ApplyRange(IKMTranscoderItemConfigurator* item, LONGLONG durationMs)
+{
+    CComPtr<IKMTranscoderOptionRange> option;
+    LONGLONG start = 0, end = -1;
+    if (FAILED(GetOptionById(item, KMT_OPTION_RANGE, &option)) || FAILED(option->GetRange(&start, &end)) || start < 0)
+        return durationMs;
+    if (end < 0)
+        return std::max<LONGLONG>(durationMs - start / UnitsPerMs, 0);
+    return end > start ? end / UnitsPerMs - start / UnitsPerMs : durationMs;
+}
+
+void AddStreams(const CProfileWrapper& profile, void (*estimate)(const CProfileWrapper&, ULONG*, ULONG*, ULONG*),
+                LONG streams, LONGLONG seconds, EstimatedSize& size)
+{
+    ULONG minimum = 0, maximum = 0, expected = 0; // bytes per second
+    if (streams > 0)
+        estimate(profile, &minimum, &maximum, &expected);
+    if (!expected)
+        return;
+    size.minimum += seconds * minimum * streams;
+    size.expected += seconds * expected * streams;
+    size.maximum += seconds * maximum * streams;
+}
+
+HRESULT AddChildren(IKMTranscoderItemConfigurator* item, EstimatedSize& size);
+
+HRESULT AddChild(IKMTranscoderItemConfigurator* child, EstimatedSize& size)
+{
+    CComPtr<IKMCFPropertyView> metaData;
+    CComBSTR type;
+    const bool isTitle = SUCCEEDED(child->GetItemMetaData(&metaData)) &&
+                         SUCCEEDED(GetMetaDataValue(metaData, KMT_DVDITEM_METADATA_TYPE, &type)) &&
+                         IsEqualString(type, KMT_DVDITEM_METADATA_TYPE_TITLE);
+    LONG split = 0;
+    CComPtr<IKMTranscoderOptionSpliteByChapter> splitOption;
+    if (isTitle && SUCCEEDED(GetOptionById(child, KMT_OPTION_SPLITEBYCHAPTER, &splitOption)))
+        splitOption->GetSplitByChapter(&split);
+
+    LONG use = 0;
+    CComPtr<IKMTranscoderOptionUseItem> useOption;
+    CComPtr<IKMTranscoderOptionEstimatedOutputSize> sizeOption;
+    if (split != 1 && SUCCEEDED(GetOptionById(child, KMT_OPTION_USEITEM, &useOption)) &&
+        SUCCEEDED(GetOptionById(child, KMT_OPTION_ESTIMATESIZE, &sizeOption)))
+        useOption->GetUseItem(&use);
+    if (use == 1)
+    {
+        EstimatedSize own;
+        HRESULT hr = sizeOption->GetEstimatedSize(&own.expected);
+        if (SUCCEEDED(hr))
+            hr = sizeOption->GetEstimatedSizeRange(&own.minimum, &own.maximum);
+        if (FAILED(hr))
+            return hr;
+        size.minimum += std::max<LONGLONG>(own.minimum, 0);
+        size.expected += std::max<LONGLONG>(own.expected, 0);
+        size.maximum += std::max<LONGLONG>(own.maximum, 0);
+    }
+    return isTitle && split != 1 ? S_OK : AddChildren(child, size);
+}
+
+HRESULT AddChildren(IKMTranscoderItemConfigurator* item, EstimatedSize& size)
+{
+    LONG count = 0;
+    HRESULT hr = item->GetChildCount(&count);
+    for (LONG i = 0; SUCCEEDED(hr) && i < count; ++i)
+    {
+        CComBSTR name;
+        CComPtr<IKMTranscoderItemConfigurator> child;
+        hr = item->GetChildName(i, &name);
+        if (SUCCEEDED(hr))
+            hr = item->GetChild(name, &child);
+        if (SUCCEEDED(hr) && child)
+            hr = AddChild(child, size);
+    }
+    return hr;
+}
+} // namespace
+
+HRESULT COptionEstimatedOutputSizeBase::GetEstimatedSize(LONGLONG* pSize)
+{
+    if (!pSize)
+        return E_POINTER;
+    EstimatedSize size;
+    const HRESULT hr = Estimate(&size);
+    *pSize = size.expected;
+    return hr;
+}
+
+HRESULT COptionEstimatedOutputSizeBase::GetEstimatedSizeRange(LONGLONG* pMinimum, LONGLONG* pMaximum)
+{
+    for (LONGLONG* out : {pMinimum, pMaximum})
+        if (out)
+            *out = 0;
+    if (!pMinimum || !pMaximum)
+        return E_POINTER;
+    EstimatedSize size;
+    const HRESULT hr = Estimate(&size);
+    *pMinimum = size.minimum;
+    *pMaximum = size.maximum;
+    return hr;
+}
+
+HRESULT COptionEstimatedOutputSizeBase::Estimate(EstimatedSize* size)
+try
+{
+    EstimatedSize estimated;
+    const HRESULT hr = m_item.Use([&](IKMTranscoderItemConfigurator* item) { return EstimateItem(item, estimated); });
+    if (SUCCEEDED(hr))
+        *size = estimated;
+    return hr;
+}
+KM_END_METHOD
+
+HRESULT COptionEstimatedOutputSize::Initialize(IKMTranscoderItemConfigurator* item, ULONG durationMs, LONG videoStreams,
+                                               LONG audioStreams)
+{
+    return InitializeForListItem(item, durationMs, videoStreams, audioStreams, nullptr);
+}
+
+HRESULT COptionEstimatedOutputSize::InitializeForListItem(IKMTranscoderItemConfigurator* item, ULONG durationMs,
+                                                          LONG videoStreams, LONG audioStreams,
+                                                          ProfileSource profileSource)
+{
+    if (!item)
+        return E_POINTER;
+    m_durationMs = durationMs;
+    m_videoStreams = videoStreams;
+    m_audioStreams = audioStreams;
+    m_profileSource = std::move(profileSource);
+    m_item.Set(item);
+    return S_OK;
+}
+
+HRESULT COptionEstimatedOutputSize::EstimateItem(IKMTranscoderItemConfigurator* item, EstimatedSize& size)
+{
+    LONG use = 1;
+    CComPtr<IKMTranscoderOptionUseItem> useOption;
+    if (SUCCEEDED(GetOptionById(item, KMT_OPTION_USEITEM, &useOption)))
+        useOption->GetUseItem(&use);
+    if (use != 1)
+        return S_OK;
+
+    CProfileWrapper profile;
+    HRESULT hr = S_OK;
+    if (m_profileSource)
+        hr = m_profileSource(&profile);
+    else
+    {
+        CComPtr<IKMTranscoderOptionGenericProfile> profileOption;
+        hr = GetOptionById(item, KMT_OPTION_GENERICPROFILE, &profileOption);
+        if (SUCCEEDED(hr))
+            hr = profileOption->GetProfile(&profile.m_pGenericProfile);
+    }
+    if (FAILED(hr))
+        return hr;
+
+    VARIANT_BOOL audioOnly = VARIANT_FALSE;
+    CComPtr<IKMTranscoderOptionAudioOnly> audioOnlyOption;
+    if (SUCCEEDED(GetOptionById(item, KMT_OPTION_AUDIO_ONLY, &audioOnlyOption)))
+        audioOnlyOption->GetAudioOnly(&audioOnly);
+
+    LONG video = 0, audio = 0;
+    CountUsedStreams(item, &video, &audio);
+    if (!video && !audio)
+    {
+        video = m_videoStreams;
+        audio = m_audioStreams;
+    }
+    const LONGLONG seconds = ApplyRange(item, m_durationMs) / 1000;
+    AddStreams(profile, EstimateVideoBitrate, audioOnly ? 0 : video, seconds, size);
+    AddStreams(profile, EstimateAudioBitrate, audio, seconds, size);
+    return S_OK;
+}
+
+HRESULT COptionEstimatedOutputSizeRoot::Initialize(IKMTranscoderItemConfigurator* root)
+{
+    if (!root)
+        return E_POINTER;
+    m_item.Set(root);
+    return S_OK;
+}
+
+HRESULT COptionEstimatedOutputSizeRoot::EstimateItem(IKMTranscoderItemConfigurator* root, EstimatedSize& size)
+{
+    return AddChildren(root, size);
+}

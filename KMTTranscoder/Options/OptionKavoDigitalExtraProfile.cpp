@@ -1,0 +1,37 @@
+#include "KMTTranscoder/Helper/KDProfiles.h"
+#include "KMTTranscoder/Options/ProfileOptions.h"
+#include "Runtime/Foundation.h"
+#include "Runtime/KMRuntimeLogger.h"
+
+HRESULT COptionKavoDigitalExtraProfile::GetExtraProfilePath(BSTR* pPath)
+{
+    return m_bstrExtraProfilePath ? m_bstrExtraProfilePath.CopyTo(pPath) : E_POINTER;
+}
+
+HRESULT COptionKavoDigitalExtraProfile::SetExtraProfilePath(BSTR path)
+try
+{
+    KM_LOG(Info, L"Extra profile path: %s", KMRuntimeLogger::TextOrNull(path));
+    const HRESULT hr = SetTextOrEmpty(m_bstrExtraProfilePath, path);
+    if (FAILED(hr))
+        return hr;
+    if (IsEmptyString(path))
+    {
+        KDHelper::GetKDProfiles().Init();
+        return S_OK;
+    }
+    return KM_CALL(KDHelper::GetKDProfiles().LoadProfilesFromFile(
+        m_bstrExtraProfilePath, m_bUseOnlyExtraProfile != VARIANT_FALSE ? false : true));
+}
+KM_END_METHOD
+
+HRESULT COptionKavoDigitalExtraProfile::SetUseOnlyExtraProfile(VARIANT_BOOL onlyExtra)
+try
+{
+    m_bUseOnlyExtraProfile = onlyExtra;
+    if (IsEmptyString(m_bstrExtraProfilePath))
+        return S_OK;
+    return KM_CALL(KDHelper::GetKDProfiles().LoadProfilesFromFile(
+        m_bstrExtraProfilePath, m_bUseOnlyExtraProfile != VARIANT_FALSE ? false : true));
+}
+KM_END_METHOD
