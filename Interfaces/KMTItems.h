@@ -4,17 +4,10 @@
 // Whoever receives a BSTR or an interface pointer frees it.
 #pragma once
 
-#include <objbase.h>
-#include <oleauto.h>
+#include <KavoServices.h>
 
 struct IKMTranscoderOptions;
 struct IKMTCallbackProgress;
-
-// Common framework and URI access (KavoServices.h): a read view of named values, the object that opens a source as a
-// stream, and what is known about the source's streams.
-struct IKMCFPropertyView;
-struct IKMDSCreateStream;
-struct IKMDSObjectMetaData;
 
 // Metadata of items
 

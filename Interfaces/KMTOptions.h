@@ -5,15 +5,10 @@
 // frees it.
 #pragma once
 
-#include <objbase.h>
-#include <oleauto.h>
+#include <KavoServices.h>
 
 struct IKMTranscoderProfile;
 struct IKMTranscoderProfileGeneric;
-
-// Common framework (KavoServices.h): a read view of named values, and the collection that is filled to make one.
-struct IKMCFPropertyView;
-struct IKMCFPropertyCollection;
 
 // Keys
 
