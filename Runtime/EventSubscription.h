@@ -4,11 +4,21 @@
 #include <KMTEvents.h>
 #include <atlcom.h>
 
-#include <map>
+#include <memory>
+#include <vector>
 
-class CKMCFEventSubscriptionManager;
+class CKMCFEventSubscription;
 
-// One handler's subscription. Its lock guards only the way back to the manager.
+// The subscriptions of one manager. They outlive it for as long as somebody uses them, so a client may unsubscribe at
+// any time. One recursive lock guards everything, also while handlers run.
+struct CKMCFEventSubscriptions
+{
+    CComCriticalSection lock;
+    std::vector<CComPtr<CKMCFEventSubscription>> attached;
+    bool shutDown = false;
+};
+
+// One handler's subscription. It stays attached when the client releases it.
 class CKMCFEventSubscription : public CComObjectRootEx<CComMultiThreadModel>, public IKMCFEventSubscription
 {
 public:
@@ -16,18 +26,15 @@ public:
     COM_INTERFACE_ENTRY(IKMCFEventSubscription)
     END_COM_MAP()
 
-    HRESULT GetContext(IKMCFEventContext** ppContext) override;
-    HRESULT GetHandler(IKMCFEventHandler** ppHandler) override;
+    HRESULT GetContext(IKMCFEventContext** ppContext) override { return m_pContext.CopyTo(ppContext); }
+    HRESULT GetHandler(IKMCFEventHandler** ppHandler) override { return m_pHandler.CopyTo(ppHandler); }
     HRESULT Unsubscribe() override;
 
 private:
-    friend CKMCFEventSubscriptionManager;
-    bool IsAttached() const;
-    void Detach();
-
+    friend class CKMCFEventSubscriptionManager;
     CComPtr<IKMCFEventHandler> m_pHandler;
     CComPtr<IKMCFEventContext> m_pContext;
-    CKMCFEventSubscriptionManager* m_pManager = nullptr;
+    std::shared_ptr<CKMCFEventSubscriptions> m_subscriptions;
 };
 
 // Part of a transcoder. Hold no lock of yours while subscribing or raising: deliveries wait for each other, and
@@ -36,19 +43,17 @@ class CKMCFEventSubscriptionManager
 {
 public:
     CKMCFEventSubscriptionManager() = default;
-    virtual ~CKMCFEventSubscriptionManager();
+    virtual ~CKMCFEventSubscriptionManager() { Shutdown(); }
     CKMCFEventSubscriptionManager(const CKMCFEventSubscriptionManager&) = delete;
     CKMCFEventSubscriptionManager& operator=(const CKMCFEventSubscriptionManager&) = delete;
 
     HRESULT Subscribe(IKMCFEventHandler* pHandler, IKMCFEventContext* pContext,
                       IKMCFEventSubscription** ppSubscription);
-    // Every handler gets the event on this thread before the call returns.
+    // Every handler gets the event on this thread before the call returns. A handler that unsubscribes another one
+    // spares it this event too.
     HRESULT RaiseNamedEvent(const wchar_t* name);
     void Shutdown(); // no more subscriptions, no more events
-    HRESULT RemoveSubscription(CKMCFEventSubscription* pSubscription);
 
 private:
-    std::map<IUnknown*, CComPtr<CKMCFEventSubscription>> m_subscriptions;
-    bool m_shutDown = false;
-    CComCriticalSection m_lock;
+    std::shared_ptr<CKMCFEventSubscriptions> m_subscriptions = std::make_shared<CKMCFEventSubscriptions>();
 };

@@ -7,7 +7,6 @@
 #include <utility>
 
 struct IKMCFPropertyHolder;
-struct IKMCFPropertyCollection;
 struct IKMCFPropertyValue;
 struct IKMCFTypedContainer;
 
@@ -41,5 +40,4 @@ private:
 
     CComPtr<IKMCFPropertyHolder> m_pHolder;
     CComPtr<IKMCFTypedContainer> m_pTypedContainer; // answers first, when the holder has it
-    CComPtr<IKMCFPropertyCollection> m_pCollection;
 };

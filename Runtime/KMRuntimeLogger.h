@@ -222,11 +222,12 @@ template <class T> void ClearOutput(T* out)
 #define KM_JOIN_(a, b) a##b
 #define KM_JOIN(a, b) KM_JOIN_(a, b)
 
-// Logs the message, and at the end of the scope the message with the elapsed seconds.
+// Logs the message, and at the end of the scope the message with the elapsed seconds. Texts given to scopes outlive
+// them.
 class CRuntimeLoggerScope
 {
 public:
-    explicit CRuntimeLoggerScope(Severity severity = Severity::Trace, std::wstring message = {},
+    explicit CRuntimeLoggerScope(Severity severity = Severity::Trace, const wchar_t* message = L"",
                                  const Location& location = Location::current()) noexcept;
     ~CRuntimeLoggerScope();
     CRuntimeLoggerScope(const CRuntimeLoggerScope&) = delete;
@@ -234,7 +235,7 @@ public:
 
 private:
     Severity m_severity;
-    std::wstring m_message;
+    const wchar_t* m_message;
     Location m_location;
     LONGLONG m_start = 0;
 };

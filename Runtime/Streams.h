@@ -81,7 +81,7 @@ public:
 
 private:
     bool GetSize(LONGLONG* size);
-    bool CopyBlock(LONGLONG from, LONGLONG to, void* buffer, ULONG size, ULONG* copied);
+    bool MoveBlock(LONGLONG from, LONGLONG to, void* buffer, ULONG size);
 
     CComPtr<IStream> m_pStream;
     HRESULT m_hrLast = S_OK;
