@@ -7,6 +7,9 @@
 #include <objbase.h>
 #include <oleauto.h>
 
+// A key or name that is needed is null or empty.
+inline constexpr HRESULT KMT_E_EMPTYKEY = MakeHResult(0x8004FFFB);
+
 // Factories
 
 inline constexpr CLSID CLSID_KMTranscoderProfileFactory = "{26B4BF51-B34C-4681-98C2-B19396486AD6}"_guid;

@@ -3,7 +3,6 @@
 #include <KMTProfileProperties.h>
 
 #include <algorithm>
-#include <utility>
 
 namespace KMTProfile
 {
@@ -83,9 +82,9 @@ const PropertyValue* ProfileBase::FindValue(const PropertyKey& key) const
     return value == stream->end() ? nullptr : &value->second;
 }
 
-PropertyValue* ProfileBase::FindValue(const PropertyKey& key)
+PropertyValue* ProfileBase::FindValueToChange(const PropertyKey& key)
 {
-    return const_cast<PropertyValue*>(std::as_const(*this).FindValue(key));
+    return const_cast<PropertyValue*>(FindValue(key));
 }
 
 // ----------------------------------------------------------------------------------------------------------- rules
@@ -160,7 +159,7 @@ bool ProfileBase::PropagateRules(const PropertyKey& key)
     const PropertyValues conditionValues = GetValues(conditions);
     for (const PropertyKey& dependent : dependents)
     {
-        PropertyValue* value = FindValue(dependent);
+        PropertyValue* value = FindValueToChange(dependent);
         if (!value)
             continue;
         const auto allowed = CollectAllowedValues(m_definition->rules, dependent.name, conditionValues);
@@ -206,7 +205,7 @@ bool ProfileBase::AdjustConditions(const PropertyKey& key, const std::vector<Pro
     for (const PropertyKey& condition : conditions)
     {
         const ProfilePropertyRestriction* restriction = FindRestriction(*best, condition.name);
-        if (PropertyValue* current = FindValue(condition); !restriction->Accepts(*current))
+        if (PropertyValue* current = FindValueToChange(condition); !restriction->Accepts(*current))
             *current = restriction->defaultValue;
     }
     return true;
@@ -232,7 +231,7 @@ bool ProfileBase::SetValue(const PropertyKey& key, const PropertyValue& value)
 
 bool ProfileBase::AssignValue(const PropertyKey& key, const PropertyValue& value)
 {
-    PropertyValue* current = FindValue(key);
+    PropertyValue* current = FindValueToChange(key);
     if (current)
         *current = value;
     return current != nullptr;

@@ -77,7 +77,7 @@ public:
     bool Validate();
 
 private:
-    PropertyValue* FindValue(const PropertyKey& key);
+    PropertyValue* FindValueToChange(const PropertyKey& key);
     std::vector<PropertyKey> FindConditions(const PropertyKey& key) const;
     std::set<PropertyKey> FindDependents(const PropertyKey& key) const;
     PropertyValues GetValues(const std::vector<PropertyKey>& keys) const;

@@ -31,13 +31,15 @@ inline constexpr std::wstring_view RestrictionTypeList = L"RestrictionType.List"
 inline constexpr std::wstring_view RestrictionTypeRange = L"RestrictionType.Range";
 inline constexpr std::wstring_view RestrictionTypeInfinite = L"RestrictionType.Infinite";
 
+using PropertyValueSet = std::set<PropertyValue, ValueLess>;
+
 struct ProfilePropertyRestriction
 {
     PropertyValue defaultValue; // its type is the type of the property; needn't be one of the values
     PropertyValue minimum, maximum;
-    PropertyValue step;                        // for display only: values between the steps are accepted
-    std::set<PropertyValue, ValueLess> values; // of a list; an empty list accepts only nothing
-    std::wstring_view kind;                    // one of the three above; empty: accepts no value
+    PropertyValue step;      // for display only: values between the steps are accepted
+    PropertyValueSet values; // of a list; an empty list accepts only nothing
+    std::wstring_view kind;  // one of the three above; empty: accepts no value
 
     bool Accepts(const PropertyValue& value) const;
     // The same kind and the same values, whatever the defaults.
