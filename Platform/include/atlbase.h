@@ -35,10 +35,7 @@ public:
     CComPtr(const CComPtr& other) : CComPtr(other.p) {}
     CComPtr(CComPtr&& other) noexcept : p(std::exchange(other.p, nullptr)) {}
     template <class U>
-        requires std::is_convertible_v<U*, T*>
-    CComPtr(const CComPtr<U>& other) : CComPtr(static_cast<T*>(other.p))
-    {
-    }
+    requires std::is_convertible_v<U*, T*> CComPtr(const CComPtr<U>& other) : CComPtr(static_cast<T*>(other.p)) {}
     ~CComPtr() { Release(); }
 
     CComPtr& operator=(T* other)
@@ -120,11 +117,7 @@ public:
     CComQIPtr(const CComQIPtr& other) : CComPtr<T>(other.p) {}
     CComQIPtr(CComQIPtr&& other) noexcept : CComPtr<T>(std::move(other)) {}
     template <class U>
-        requires(!std::is_same_v<U, T>)
-    CComQIPtr(U* other)
-    {
-        Query(other);
-    }
+    requires(!std::is_same_v<U, T>) CComQIPtr(U* other) { Query(other); }
     template <class U> CComQIPtr(const CComPtr<U>& other) { Query(other.p); }
     CComQIPtr& operator=(T* other)
     {
@@ -133,8 +126,7 @@ public:
     }
     CComQIPtr& operator=(const CComQIPtr& other) { return *this = other.p; }
     template <class U>
-        requires(!std::is_same_v<U, T>)
-    CComQIPtr& operator=(U* other)
+    requires(!std::is_same_v<U, T>) CComQIPtr& operator=(U* other)
     {
         CComQIPtr queried;
         queried.Query(other);
@@ -330,6 +322,11 @@ public:
     virtual LONG Lock() { return ++m_lockCount; }
     virtual LONG Unlock() { return --m_lockCount; }
     virtual LONG GetLockCount() { return m_lockCount; }
+    HRESULT GetGITPtr(IGlobalInterfaceTable** out)
+    {
+        return CoCreateInstance(CLSID_StdGlobalInterfaceTable, nullptr, CLSCTX_INPROC_SERVER,
+                                IGlobalInterfaceTable::iid, reinterpret_cast<void**>(out));
+    }
 
 protected:
     std::atomic<LONG> m_lockCount{0};

@@ -59,7 +59,8 @@ protected:
         if (!out)
             return E_POINTER;
         *out = nullptr;
-        if (id == IUnknown::iid)
+        // The first interface of a map is the object's identity; a chained map may have it.
+        if (id == IUnknown::iid && entries[0].cast)
         {
             IUnknown* unknown = entries[0].cast(object);
             unknown->AddRef();
@@ -141,11 +142,35 @@ public:                                                                         
 #define DECLARE_PROTECT_FINAL_CONSTRUCT()
 #define DECLARE_NO_REGISTRY()
 #define DECLARE_REGISTRY_RESOURCEID(number)                                                                            \
-    static HRESULT UpdateRegistry(BOOL add) { return _pAtlDllModule->UpdateRegistryFromResource(number, add); }
+    static HRESULT UpdateRegistry(BOOL add)                                                                            \
+    {                                                                                                                  \
+        return _pAtlDllModule->UpdateRegistryFromResource(number, add);                                                \
+    }
 #define DECLARE_AGGREGATABLE(Class)                                                                                    \
     using _CreatorClass = CComCreator2<CComCreator<CComObject<Class>>, CComCreator<CComAggObject<Class>>>;
 #define DECLARE_NOT_AGGREGATABLE(Class)                                                                                \
     using _CreatorClass = CComCreator2<CComCreator<CComObject<Class>>, CComFailCreator<CLASS_E_NOAGGREGATION>>;
+
+// Runs a function; an exception becomes the result that it stands for.
+template <class Function> HRESULT AtlGuard(const Function& function)
+{
+    try
+    {
+        return function();
+    }
+    catch (const std::bad_alloc&)
+    {
+        return E_OUTOFMEMORY;
+    }
+    catch (const CAtlException& exception)
+    {
+        return exception;
+    }
+    catch (...)
+    {
+        return E_FAIL;
+    }
+}
 
 // What a count holds while its object is taken apart: FinalRelease may hand out and release the object again.
 inline constexpr LONG AtlDyingCount = 0x40000000;
@@ -183,10 +208,7 @@ public:
         return count;
     }
     HRESULT QueryInterface(REFIID id, void** out) override { return this->_InternalQueryInterface(id, out); }
-    template <class T> HRESULT QueryInterface(T** out)
-    {
-        return QueryInterface(T::iid, reinterpret_cast<void**>(out));
-    }
+    template <class T> HRESULT QueryInterface(T** out) { return QueryInterface(T::iid, reinterpret_cast<void**>(out)); }
 
     // A new object with count 0; its FinalConstruct runs under a reference and can refuse it.
     static HRESULT CreateInstance(AtlObject** out) { return Create<AtlObject>(out); }
@@ -197,8 +219,7 @@ protected:
         if (!out)
             return E_POINTER;
         *out = nullptr;
-        try
-        {
+        return AtlGuard([&] {
             auto object = std::make_unique<Self>();
             object->InternalAddRef();
             HRESULT hr = object->_AtlInitialConstruct();
@@ -209,21 +230,8 @@ protected:
             object->InternalRelease();
             *out = object.release();
             return S_OK;
-        }
-        catch (const std::bad_alloc&)
-        {
-            return E_OUTOFMEMORY;
-        }
-        catch (const CAtlException& exception)
-        {
-            return exception;
-        }
-        catch (...)
-        {
-            return E_FAIL;
-        }
+        });
     }
-
 };
 
 template <class Base> class CComObject : public AtlObject<Base, true>
@@ -252,7 +260,8 @@ public:
     HRESULT QueryInterface(REFIID id, void** out) override { return this->m_pOuterUnknown->QueryInterface(id, out); }
 };
 
-template <class Contained> class CComAggObject : private AtlModuleHold<true>, public IUnknown
+template <class Contained, bool CountsModule = true>
+class CComAggObject : private AtlModuleHold<CountsModule>, public IUnknown
 {
 public:
     explicit CComAggObject(IUnknown* outer) : m_contained(outer) {}
@@ -279,14 +288,18 @@ public:
         AddRef();
         return S_OK;
     }
-    static HRESULT CreateInstance(IUnknown* outer, CComAggObject** out)
+    static HRESULT CreateInstance(IUnknown* outer, CComAggObject** out) { return Create<CComAggObject>(outer, out); }
+
+    CComContainedObject<Contained> m_contained;
+
+protected:
+    template <class Self> static HRESULT Create(IUnknown* outer, Self** out)
     {
         if (!out)
             return E_POINTER;
         *out = nullptr;
-        try
-        {
-            auto object = std::make_unique<CComAggObject>(outer);
+        return AtlGuard([&] {
+            auto object = std::make_unique<Self>(outer);
             object->AddRef();
             const HRESULT hr = object->m_contained.FinalConstruct();
             if (FAILED(hr))
@@ -294,21 +307,22 @@ public:
             --object->m_count;
             *out = object.release();
             return S_OK;
-        }
-        catch (const std::bad_alloc&)
-        {
-            return E_OUTOFMEMORY;
-        }
-        catch (...)
-        {
-            return E_FAIL;
-        }
+        });
     }
-
-    CComContainedObject<Contained> m_contained;
 
 private:
     std::atomic<LONG> m_count{0};
+};
+
+// Stands alone or is part of an aggregate.
+template <class Contained> class CComPolyObject : public CComAggObject<Contained>
+{
+public:
+    explicit CComPolyObject(IUnknown* outer) : CComAggObject<Contained>(outer ? outer : this) {}
+    static HRESULT CreateInstance(IUnknown* outer, CComPolyObject** out)
+    {
+        return CComAggObject<Contained>::template Create<CComPolyObject>(outer, out);
+    }
 };
 
 // Creators, as the object map holds them: (outer, id, out).
@@ -357,7 +371,7 @@ class CComClassFactory : public CComObjectRootEx<CComMultiThreadModel>, public I
 {
 public:
     BEGIN_COM_MAP(CComClassFactory)
-        COM_INTERFACE_ENTRY(IClassFactory)
+    COM_INTERFACE_ENTRY(IClassFactory)
     END_COM_MAP()
 
     HRESULT CreateInstance(IUnknown* outer, REFIID id, void** out) override
@@ -381,9 +395,32 @@ public:
     AtlCreator m_creator = nullptr;
 };
 
+// Makes a class object around the creator of an object map's entry. The map keeps it, so it doesn't count for the
+// module.
+template <class Factory> struct CComClassFactoryCreator
+{
+    static HRESULT CreateInstance(void* creator, REFIID id, void** out)
+    {
+        if (!out)
+            return E_POINTER;
+        *out = nullptr;
+        CComObjectNoLock<Factory>* factory = nullptr;
+        HRESULT hr = CComObjectNoLock<Factory>::CreateInstance(&factory);
+        if (FAILED(hr))
+            return hr;
+        factory->AddRef();
+        if constexpr (requires { factory->m_creator; })
+            factory->m_creator = reinterpret_cast<AtlCreator>(creator);
+        hr = factory->QueryInterface(id, out);
+        factory->Release();
+        return hr;
+    }
+};
+
 template <class T, const CLSID* Id = &CLSID_NULL> class CComCoClass
 {
 public:
+    using _ClassFactoryCreatorClass = CComClassFactoryCreator<CComClassFactory>;
     using _CreatorClass = CComCreator2<CComCreator<CComObject<T>>, CComCreator<CComAggObject<T>>>;
     static const CLSID& GetObjectCLSID() { return *Id; }
     static HRESULT CreateInstance(IUnknown** out)
@@ -404,6 +441,14 @@ struct _ATL_OBJMAP_ENTRY
     AtlCreator getClassObject; // makes the class object: outer is the instance creator
     AtlCreator createInstance;
 };
+
+#define OBJECT_ENTRY(clsid, Class)                                                                                     \
+    {                                                                                                                  \
+        &clsid, Class::UpdateRegistry, Class::_ClassFactoryCreatorClass::CreateInstance,                               \
+            Class::_CreatorClass::CreateInstance                                                                       \
+    }
+// The class object isn't the usual one.
+#define DECLARE_CLASSFACTORY_EX(Factory) using _ClassFactoryCreatorClass = CComClassFactoryCreator<Factory>;
 
 // The class object of a map entry is made once and kept; it doesn't keep the module loaded.
 class CAtlDllModuleBase : public CAtlModule
@@ -437,4 +482,5 @@ template <class T> class CAtlDllModuleT : public CAtlDllModuleBase
 };
 
 // Runs a registrar script (HKCR, HKLM, NoRemove, ForceRemove, val, s'…', d'…') with its replacements made.
-HRESULT RunRegistrarScript(const std::wstring& script, const std::map<std::wstring, std::wstring>& replacements, BOOL add);
+HRESULT RunRegistrarScript(const std::wstring& script, const std::map<std::wstring, std::wstring>& replacements,
+                           BOOL add);

@@ -109,6 +109,8 @@ struct IEnumMoniker : IUnknown
 };
 
 #define ROTFLAGS_REGISTRATIONKEEPSALIVE 1
+inline constexpr HRESULT MK_S_MONIKERALREADYREGISTERED = 0x000401E7;
+inline constexpr HRESULT MK_E_UNAVAILABLE = MakeHResult(0x800401E3);
 struct IRunningObjectTable : IUnknown
 {
     static constexpr IID iid = "{00000010-0000-0000-C000-000000000046}"_guid;

@@ -3,7 +3,8 @@
 
 #include <objbase.h>
 
-// A text with its length in bytes in front of it: 4 bytes a character, the terminator isn't counted. Null is a text too.
+// A text with its length in bytes in front of it: 4 bytes a character, the terminator isn't counted. Null is a text
+// too.
 using BSTR = wchar_t*;
 BSTR SysAllocString(const OLECHAR* text);
 BSTR SysAllocStringLen(const OLECHAR* text, UINT length);
@@ -69,6 +70,7 @@ struct VARIANT
     VARTYPE vt;
     WORD wReserved1, wReserved2, wReserved3;
     union {
+        LONGLONG llVal; // first: an empty VARIANT is all zeros
         int16_t iVal;
         LONG lVal;
         FLOAT fltVal;
@@ -79,7 +81,6 @@ struct VARIANT
         IUnknown* punkVal;
         BYTE bVal;
         ULONG ulVal;
-        LONGLONG llVal;
         ULONGLONG ullVal;
         INT intVal;
         UINT uintVal;

@@ -259,9 +259,13 @@ enum : DWORD
     ERROR_FILE_TOO_LARGE = 223,
     ERROR_MORE_DATA = 234,
     ERROR_NO_MORE_ITEMS = 259,
+    ERROR_NOT_OWNER = 288,
+    ERROR_TOO_MANY_POSTS = 298,
+    ERROR_MESSAGE_NOT_FOUND = 317,
     ERROR_TIMEOUT = 1460,
     ERROR_DATATYPE_MISMATCH = 1629,
     ERROR_UNSUPPORTED_TYPE = 1630,
+    ERROR_RESOURCE_DATA_NOT_FOUND = 1812,
 };
 
 constexpr HRESULT HRESULT_FROM_WIN32(LONG error)
@@ -271,7 +275,7 @@ constexpr HRESULT HRESULT_FROM_WIN32(LONG error)
 
 DWORD GetLastError();
 void SetLastError(DWORD error);
-// The Win32 error number for an errno value; inCreate tells EEXIST of named objects (183) from that of files (80).
+// The Win32 error number for an errno value; namedObject tells EEXIST of named objects (183) from that of files (80).
 DWORD ErrorFromErrno(int error, bool namedObject = false);
 
 #define FORMAT_MESSAGE_ALLOCATE_BUFFER 0x100
@@ -510,7 +514,8 @@ struct PROCESS_INFORMATION
     DWORD dwProcessId, dwThreadId;
 };
 BOOL CreateProcessW(LPCWSTR application, LPWSTR commandLine, void* processSecurity, void* threadSecurity, BOOL inherit,
-                    DWORD flags, void* environment, LPCWSTR folder, STARTUPINFOW* startup, PROCESS_INFORMATION* process);
+                    DWORD flags, void* environment, LPCWSTR folder, STARTUPINFOW* startup,
+                    PROCESS_INFORMATION* process);
 BOOL GetExitCodeProcess(HANDLE process, DWORD* code);
 LPCWSTR GetCommandLineW();
 std::wstring GetWorkingFolder();
@@ -545,8 +550,8 @@ BOOL FreeLibrary(HMODULE module);
 FARPROC GetProcAddress(HMODULE module, LPCSTR name);
 BOOL SetDllDirectoryW(LPCWSTR folder);
 HMODULE GetModuleHandleW(LPCWSTR name);
-std::wstring GetModuleFileName(HMODULE module);      // null: the executable
-HMODULE GetModuleOfAddress(const void* address);     // the loaded library that holds the address
+std::wstring GetModuleFileName(HMODULE module);  // null: the executable
+HMODULE GetModuleOfAddress(const void* address); // the loaded library that holds the address
 HRSRC FindResourceW(HMODULE module, uint32_t id, LPCWSTR type);
 HRSRC FindResourceW(HMODULE module, uint32_t id, uint32_t type);
 HGLOBAL LoadResource(HMODULE module, HRSRC resource);
@@ -587,6 +592,8 @@ int GetSystemMetrics(int index);
 #define REG_SZ 1
 #define REG_EXPAND_SZ 2
 #define REG_DWORD 4
+#define REG_CREATED_NEW_KEY 1
+#define REG_OPENED_EXISTING_KEY 2
 #define KEY_QUERY_VALUE 1
 #define KEY_SET_VALUE 2
 #define KEY_CREATE_SUB_KEY 4

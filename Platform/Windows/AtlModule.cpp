@@ -1,0 +1,81 @@
+// The module object: class objects of the object map, registration.
+#include <atlcom.h>
+
+CAtlModule* _pAtlModule = nullptr;
+CAtlDllModuleBase* _pAtlDllModule = nullptr;
+
+CAtlDllModuleBase::CAtlDllModuleBase()
+{
+    _pAtlModule = this;
+    _pAtlDllModule = this;
+}
+
+CAtlDllModuleBase::~CAtlDllModuleBase()
+{
+    m_classObjects.clear();
+    if (_pAtlModule == this)
+        _pAtlModule = nullptr;
+    if (_pAtlDllModule == this)
+        _pAtlDllModule = nullptr;
+}
+
+void CAtlDllModuleBase::SetObjectMap(const _ATL_OBJMAP_ENTRY* entries, size_t count)
+{
+    m_entries = entries;
+    m_count = count;
+    m_classObjects = std::vector<CComPtr<IUnknown>>(count);
+}
+
+HRESULT CAtlDllModuleBase::DllGetClassObject(REFCLSID clsid, REFIID id, void** out)
+{
+    if (!out)
+        return E_POINTER;
+    *out = nullptr;
+    for (size_t i = 0; i < m_count; ++i)
+    {
+        const _ATL_OBJMAP_ENTRY& entry = m_entries[i];
+        if (*entry.clsid != clsid || !entry.getClassObject)
+            continue;
+        const std::lock_guard lock(m_classObjectLock);
+        CComPtr<IUnknown>& object = m_classObjects[i];
+        if (!object)
+            entry.getClassObject(reinterpret_cast<void*>(entry.createInstance), IUnknown::iid,
+                                 reinterpret_cast<void**>(&object));
+        return object ? object->QueryInterface(id, out) : CLASS_E_CLASSNOTAVAILABLE;
+    }
+    return CLASS_E_CLASSNOTAVAILABLE;
+}
+
+HRESULT CAtlDllModuleBase::RegisterServer()
+{
+    HRESULT hr = S_OK;
+    for (size_t i = 0; i < m_count && SUCCEEDED(hr); ++i)
+        hr = m_entries[i].updateRegistry(TRUE);
+    return hr;
+}
+
+HRESULT CAtlDllModuleBase::UnregisterServer()
+{
+    HRESULT hr = S_OK;
+    for (size_t i = 0; i < m_count && SUCCEEDED(hr); ++i)
+        hr = m_entries[i].updateRegistry(FALSE);
+    return hr;
+}
+
+void CAtlDllModuleBase::AddRegistryScript(UINT number, std::wstring script)
+{
+    m_scripts[number] = std::move(script);
+}
+
+HRESULT CAtlDllModuleBase::UpdateRegistryFromResource(UINT number, BOOL add)
+{
+    return AtlGuard([&] {
+        const auto script = m_scripts.find(number);
+        if (script == m_scripts.end())
+            return HRESULT_FROM_WIN32(ERROR_RESOURCE_DATA_NOT_FOUND);
+        // The module object is part of its library.
+        std::map<std::wstring, std::wstring> replacements{{L"MODULE", GetModuleFileName(GetModuleOfAddress(this))}};
+        const HRESULT hr = AddCommonReplacements(replacements);
+        return FAILED(hr) ? hr : RunRegistrarScript(script->second, replacements, add);
+    });
+}
