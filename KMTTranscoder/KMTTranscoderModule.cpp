@@ -1,0 +1,224 @@
+// The library as a server of COM classes: its module object, the map of its classes, its exports and registration.
+#include "KMTTranscoder/KMTTranscoderModule.h"
+#include "KMTTranscoder/ObjectMap.h"
+#include "Runtime/DllHost.h"
+#include "Runtime/Foundation.h"
+#include "Runtime/Paths.h"
+
+#include <rpcproxy.h>
+
+#include <utility>
+
+CKMTTranscoderModuleBase* g_pKMTTranscoderModuleBase = nullptr;
+
+const wchar_t* CKMTTranscoderModuleBase::GetModuleDirectory()
+{
+    if (m_strModuleDirectory.empty())
+        m_strModuleDirectory = Paths::Folder(GetModuleFileName(m_hModule));
+    return m_strModuleDirectory.c_str();
+}
+
+HMODULE CKMTTranscoderModuleBase::LoadLibraryCached(const wchar_t* fileName)
+{
+    if (!fileName)
+        return nullptr;
+    if (const auto found = m_libraries.find(fileName); found != m_libraries.end())
+        return found->second;
+    const HMODULE library = LoadLibraryW(fileName);
+    if (library)
+        m_libraries.emplace(fileName, library);
+    return library;
+}
+
+void CKMTTranscoderModuleBase::FreeLibraries()
+{
+    for (const auto& [name, library] : m_libraries)
+        FreeLibrary(library);
+}
+
+namespace
+{
+constexpr CLSID proxyClass = "{2A559108-381C-413D-AD73-E8DD495A3B57}"_guid;
+constexpr wchar_t appId[] = L"{29EB903B-19F4-4F20-959A-87AD70EFD39B}";
+
+constexpr wchar_t appIdScript[] = L"HKCR { NoRemove AppID { %APPID% = s 'KMTTranscoder' "
+                                  L"'KMTTranscoder.DLL' { val AppID = s '%APPID%' } } }";
+constexpr wchar_t classScript[] =
+    L"HKCR { NoRemove CLSID { ForceRemove %CLSID% = s '%DESCRIPTION%' { "
+    L"InprocServer32 = s '%MODULE%' { val ThreadingModel = s 'Free' } val AppID = s '%APPID%' } } }";
+
+// Classes that are also made in the DLL host.
+constexpr CLSID sessionFactory = "{BDB77E7A-D94E-4CCC-9B73-F7DBB4FFED97}"_guid;
+constexpr CLSID generalHwaEnumerator = "{9C5ADF91-93FD-68C9-7CE6-5901EB3900CD}"_guid;
+constexpr CLSID hwaEnumerator = "{1CA47080-CF32-4312-A36A-8070A61072E0}"_guid;
+constexpr CLSID hwaEnumeratorEx = "{C761C2BE-2EF6-4E52-B2CB-60E392E09444}"_guid;
+constexpr CLSID transcoderManager = "{75B9BD92-280E-4B7F-9DB2-70AF704A7A14}"_guid;
+
+struct ClassRow
+{
+    CLSID clsid;
+    const wchar_t* description; // null: made in the DLL host
+    AtlCreator create;          // null while the class isn't built
+    AtlCreator makeClassObject;
+};
+
+HRESULT MakeClassObject(void* creator, REFIID id, void** out)
+{
+    return creator ? CComClassFactoryCreator<CComClassFactory>::CreateInstance(creator, id, out)
+                   : CLASS_E_CLASSNOTAVAILABLE;
+}
+constexpr ClassRow InProcess(const CLSID& clsid, AtlCreator create, const wchar_t* description)
+{
+    return {clsid, description, create, &MakeClassObject};
+}
+template <const CLSID& InProcessClass> constexpr ClassRow InHost(const CLSID& clsid)
+{
+    using Factory = KMDllHost::CComOutOfProcessFactory<0, 0, InProcessClass>;
+    return {clsid, nullptr, nullptr, &CComClassFactoryCreator<Factory>::CreateInstance};
+}
+
+// In the order of registration.
+const ClassRow classes[] = {
+    InProcess("{1154753E-1C9C-428A-BC31-536B14A166BC}"_guid, CreateStreamWrapperFactory,
+              L"KMRTTStreamWrapperFactory Class"),
+    InProcess("{26B4BF51-B34C-4681-98C2-B19396486AD6}"_guid, CreateKMTranscoderProfileFactory,
+              L"KMTTranscode0ProfileFactory Class"),
+    InProcess(sessionFactory, CreateKMTTranscoderDirectShowDefaultSessionFactory,
+              L"KMTTranscode0DirectShowDefaultSessionFactoryInProc Class"),
+    InHost<sessionFactory>("{17B73C5A-5613-4546-BAF0-9725FE79A79C}"_guid),
+    InProcess("{7CC97DF5-A275-4B1D-9ED3-570DB584E712}"_guid, CreateKMTKDSystemEnumeratorHelper,
+              L"KMTKDSystemEnumeratorHelper Class"),
+    InProcess("{1F8E22BC-4D11-49A0-AE68-42B184D4E50B}"_guid, CreateKMCheckGPUCapabilityAISR,
+              L"KMCheckGPUCapabilityAISR Class"),
+    InProcess(generalHwaEnumerator, CreateKMGeneralHWAEnumerator, L"KMGeneralHWAEnumerator Class"),
+    InHost<generalHwaEnumerator>("{36322333-0F94-18C7-E0CB-11F53FEF620D}"_guid),
+    InProcess(hwaEnumerator, CreateKMHardwareAccelerationEnumerator, L"KMHardwareAccelerationEnumerator Class"),
+    InHost<hwaEnumerator>("{4CFCB89E-90AF-4BD4-AF80-5AA89928B95C}"_guid),
+    InProcess(hwaEnumeratorEx, CreateKMHardwareAccelerationEnumeratorEx, L"KMHardwareAccelerationEnumeratorEx Class"),
+    InHost<hwaEnumeratorEx>("{9A339F49-2B0B-44B4-8CAA-7ABF14E27A12}"_guid),
+    InProcess("{C8B83826-567E-430F-98BC-23649C75A63C}"_guid, CreateKMLanguageEnumerator, L"KMLanguageEnumerator Class"),
+    InProcess("{DA1923A5-2F78-4F8A-9530-6DFDD6D922ED}"_guid, CreateKMTProfileHelperFactory,
+              L"KMTProfileHelperFactory Class"),
+    InProcess("{D5E1B5DD-FD6F-4011-8496-9EA7BC035883}"_guid, CreateKMProfileFactoryGeneric,
+              L"KMProfileFactoryGeneric Class"),
+    InProcess("{805164C5-0A51-49BC-AC04-8D6593EEA7E6}"_guid, CreateKMTTranscoderRegistry,
+              L"KMTTranscode0Registry Class"),
+    InProcess("{87FFD3C7-1D78-4B96-A495-F5F8826CF5D7}"_guid, CreateTransportStreamConverter,
+              L"KMTTransportStreamConverter Class"),
+    InProcess("{D2A8018E-30A3-40E2-9715-520C415B7B74}"_guid, CreateKMTVideoBD, L"KMTVideoBD Class"),
+    InProcess("{765F7CE9-ABC6-4D56-AC50-627D3A2790A4}"_guid, CreateKMTVideoDvd, L"KMTVideoDvd Class"),
+    InProcess(transcoderManager, CreateKMTranscoderManager, L"KMTranscoderManager Class"),
+    InHost<transcoderManager>("{83BC4D85-C6F4-46D5-81BC-73F90417D827}"_guid),
+};
+constexpr size_t classCount = std::size(classes);
+
+template <size_t Row> HRESULT UpdateRegistry(BOOL add)
+try
+{
+    const ClassRow& row = classes[Row];
+    if (!row.description)
+        return KMDllHost::UpdateRegistryOutOfProcessFactory(row.clsid, add);
+    return RunRegistrarScript(classScript,
+                              {{L"CLSID", GuidToText(row.clsid)},
+                               {L"DESCRIPTION", row.description},
+                               {L"MODULE", GetModuleFileName(g_pKMTTranscoderModuleBase->m_hModule)},
+                               {L"APPID", appId}},
+                              add);
+}
+KM_END_METHOD
+
+class CKMTTranscoderModule : public CKMTTranscoderModuleBase, public CAtlDllModuleT<CKMTTranscoderModule>
+{
+public:
+    CKMTTranscoderModule() : CKMTTranscoderModule(std::make_index_sequence<classCount>()) {}
+
+private:
+    template <size_t... Rows>
+    explicit CKMTTranscoderModule(std::index_sequence<Rows...>)
+        : m_objectMap{
+              {&classes[Rows].clsid, &UpdateRegistry<Rows>, classes[Rows].makeClassObject, classes[Rows].create}...}
+    {
+        SetObjectMap(m_objectMap, classCount);
+    }
+
+    const _ATL_OBJMAP_ENTRY m_objectMap[classCount];
+} module;
+
+// Registration writes texts for the whole system, whatever the calling thread has set.
+class CSystemLocale
+{
+public:
+    CSystemLocale() { SetThreadLocale(LOCALE_SYSTEM_DEFAULT); }
+    ~CSystemLocale() { SetThreadLocale(m_before); }
+    CSystemLocale(const CSystemLocale&) = delete;
+    CSystemLocale& operator=(const CSystemLocale&) = delete;
+
+private:
+    const LCID m_before = GetThreadLocale();
+};
+} // namespace
+
+// --------------------------------------------------------------------------------------------------------- exports
+extern "C"
+{
+    BOOL DllMain(HMODULE hModule, DWORD reason, void*)
+    {
+        if (reason == DLL_PROCESS_ATTACH)
+        {
+            module.m_hModule = hModule;
+            g_pKMTTranscoderModuleBase = &module;
+        }
+        else if (reason == DLL_PROCESS_DETACH)
+            module.FreeLibraries();
+        return TRUE;
+    }
+
+    HRESULT DllGetClassObject(REFCLSID clsid, REFIID id, void** out)
+    {
+        const HRESULT hr = NdrDllGetClassObject(clsid, id, out, proxyClass);
+        return hr == S_OK ? hr : module.DllGetClassObject(clsid, id, out);
+    }
+
+    HRESULT DllCanUnloadNow()
+    {
+        const HRESULT hr = NdrDllCanUnloadNow();
+        return hr == S_OK ? module.DllCanUnloadNow() : hr;
+    }
+
+    HRESULT DllRegisterServer()
+    try
+    {
+        const CSystemLocale locale;
+        HRESULT hr = RunRegistrarScript(appIdScript, {{L"APPID", appId}}, TRUE);
+        if (SUCCEEDED(hr))
+            hr = module.RegisterServer();
+        return SUCCEEDED(hr) ? NdrDllRegisterProxy(module.m_hModule, proxyClass) : hr;
+    }
+    KM_END_METHOD
+
+    HRESULT DllUnregisterServer()
+    try
+    {
+        const CSystemLocale locale;
+        HRESULT hr = module.UnregisterServer();
+        if (SUCCEEDED(hr))
+            hr = RunRegistrarScript(appIdScript, {{L"APPID", appId}}, FALSE);
+        return SUCCEEDED(hr) ? NdrDllUnregisterProxy(module.m_hModule, proxyClass) : hr;
+    }
+    KM_END_METHOD
+
+    HRESULT DllInstall(BOOL, LPCWSTR)
+    {
+        return S_OK;
+    }
+}
+
+namespace
+{
+// The system's loader calls no entry point here: this does, right after the module object was made.
+struct CLoader
+{
+    CLoader() { DllMain(GetModuleOfAddress(&module), DLL_PROCESS_ATTACH, nullptr); }
+    ~CLoader() { DllMain(module.m_hModule, DLL_PROCESS_DETACH, nullptr); }
+} loader;
+} // namespace
