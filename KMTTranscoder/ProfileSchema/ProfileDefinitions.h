@@ -14,8 +14,17 @@ ProfileDefinition ProfileMp3();
 ProfileDefinition ProfileMp3HD();
 ProfileDefinition ProfileOgg();
 ProfileDefinition ProfileWave();
+ProfileDefinition ProfileMpeg();
+ProfileDefinition ProfileDvdRecompilation();
+ProfileDefinition ProfileWindowsMedia();
+// Follows the encoder's profile database: after a reload new profiles get a new definition.
+ProfileDefinitionPtr ProfileKavoDigital();
 
 using PropertyDescriptions = decltype(ProfileDefinition::descriptions);
 // How the sound is mixed and how loud it becomes.
 PropertyDescriptions GetMixingProperties();
+// How the source's sound becomes the target's: copied or encoded.
+ProfilePropertyRestriction GetPassThroughDescription();
+// What happens to the picture before it is encoded.
+PropertyDescriptions GetPictureProperties();
 } // namespace KMTProfile

@@ -1,0 +1,154 @@
+// Windows Media video and audio, as far as codecs are installed.
+#include "KMTTranscoder/Helper/KMTWindowsMedia.h"
+#include "KMTTranscoder/ProfileSchema/ProfileDefinitions.h"
+
+#include <KMTProfileProperties.h>
+
+namespace KMTProfile
+{
+namespace
+{
+namespace General = KMTGeneralProperty;
+namespace Video = KMTVideoProperty;
+namespace Audio = KMTAudioProperty;
+using namespace KMTWindowsMedia;
+
+constexpr wchar_t Constant[] = L"BitrateMode.Constant";
+constexpr wchar_t Constant2Pass[] = L"BitrateMode.Constant2Pass";
+constexpr wchar_t Variable[] = L"BitrateMode.Variable";
+constexpr wchar_t VariableConstrained[] = L"BitrateMode.VariableConstrained";
+constexpr wchar_t VariableUnconstrained[] = L"BitrateMode.VariableUnconstrained";
+
+ProfilePropertyRestriction GetAudioBitrateModes(DWORD passes, bool vbr)
+{
+    if (passes == 1)
+        return vbr ? MakeList({Variable}) : MakeList({Constant});
+    return vbr ? MakeList({VariableConstrained, VariableUnconstrained}) : MakeList({Constant2Pass});
+}
+
+// The values of all formats of a codec, each with what goes with it.
+void AddAudioRules(RuleList& rules, REFGUID codec, DWORD passes, bool vbr, const Rule& start)
+{
+    std::set<DWORD> channelCounts;
+    CollectAudioChannels(codec, passes, vbr, channelCounts);
+    for (const DWORD channels : channelCounts)
+    {
+        std::set<DWORD> bitDepths;
+        CollectAudioBitsPerSample(codec, passes, vbr, channels, bitDepths);
+        for (const DWORD bits : bitDepths)
+        {
+            std::set<DWORD> sampleRates;
+            CollectAudioSampleRates(codec, passes, vbr, channels, bits, sampleRates);
+            for (const DWORD sampleRate : sampleRates)
+            {
+                std::set<DWORD> bitrates;
+                CollectAudioBitrates(codec, passes, vbr, channels, bits, sampleRate, bitrates);
+                Rule rule = start;
+                rule.push_back({Audio::Channels, MakeList({channels})});
+                rule.push_back({Audio::BitsPerSample, MakeList({bits})});
+                rule.push_back({Audio::SampleRate, MakeList({sampleRate})});
+                rule.push_back({Audio::Bitrate, MakeListFromSet(bitrates)});
+                AddRule(rules, rule);
+            }
+        }
+    }
+}
+
+RuleList DescribeRules()
+{
+    const struct
+    {
+        GUID codec;
+        ProfilePropertyRestriction names; // of its device conformance templates
+    } codecs[] = {
+        {"{0000000A-0000-0010-8000-00AA00389B71}"_guid, MakeList({L"DCT.VoiceCodecS1", L"DCT.VoiceCodecS2"})},
+        {"{00000161-0000-0010-8000-00AA00389B71}"_guid,
+         MakeList({L"DCT.CodecL", L"DCT.CodecL1", L"DCT.CodecL2", L"DCT.CodecL3"})},
+        {"{00000162-0000-0010-8000-00AA00389B71}"_guid,
+         MakeList({L"DCT.ProfessionalCodecM", L"DCT.ProfessionalCodecM1", L"DCT.ProfessionalCodecM2",
+                   L"DCT.ProfessionalCodecM3"})},
+        {GUID_NULL, MakeList({L"DCT.Auto"})}, // every codec
+    };
+    RuleList rules;
+    for (const auto& [codec, names] : codecs)
+    {
+        std::set<DWORD> passCounts;
+        CollectAudioPassCounts(codec, passCounts);
+        for (const DWORD passes : passCounts)
+        {
+            const Rule start = {{General::DevAudioCT, names}, {General::EncodingPass, MakeList({passes})}};
+            Rule video = start;
+            video.push_back({Video::BitrateMode,
+                             passes == 1 ? MakeList({Constant, Variable})
+                                         : MakeList({Constant2Pass, VariableUnconstrained, VariableConstrained})});
+            AddRule(rules, video);
+            for (const bool vbr : {false, true})
+            {
+                if (!HasAudioFormat(codec, passes, vbr))
+                    continue;
+                Rule audio = start;
+                audio.push_back({Audio::BitrateMode, GetAudioBitrateModes(passes, vbr)});
+                Rule quality = audio;
+                quality.push_back(
+                    {Audio::Quality, vbr ? MakeRange(1.0, 0.0, 1.0, 0.001) : MakeRange(0.0, 0.0, 0.0, 0.0)});
+                AddRule(rules, quality);
+                AddAudioRules(rules, codec, passes, vbr, audio);
+            }
+        }
+    }
+    return rules;
+}
+
+ProfilePropertyRestriction GetInstalledEncodings()
+{
+    std::set<std::wstring> names;
+    GetInstalledVideoCodecs(names);
+    return MakeListFromSet(names);
+}
+} // namespace
+
+ProfileDefinition ProfileWindowsMedia()
+{
+    std::set<DWORD> channels, bits, sampleRates, bitrates;
+    CollectAllAudioFormatValues(channels, bits, sampleRates, bitrates);
+
+    const ProfilePropertyRestriction bitrateMode =
+        MakeList({Constant, Variable, Constant2Pass, VariableUnconstrained, VariableConstrained});
+    const ProfilePropertyRestriction aspect = MakeRange(0, -1, 10000, 1);
+    const ProfilePropertyRestriction quality = MakeRange(1.0, 0.0, 1.0, 0.001);
+    ProfileDefinition windowsMedia = {
+        .defaultStreams = {StreamKind_General, StreamKind_Video, StreamKind_Audio},
+        .descriptions =
+            {
+                {General::DevAudioCT,
+                 MakeList({L"DCT.Auto", L"DCT.CodecL1", L"DCT.CodecL2", L"DCT.CodecL3", L"DCT.CodecL",
+                           L"DCT.VoiceCodecS1", L"DCT.VoiceCodecS2", L"DCT.ProfessionalCodecM1",
+                           L"DCT.ProfessionalCodecM2", L"DCT.ProfessionalCodecM3", L"DCT.ProfessionalCodecM"})},
+                {General::EncodingPass, MakeList({1})},
+                {Video::Encoding,
+                 MakeList({L"Encoding.Video.Wmv9.AdvancedProfile.VC-1", L"Encoding.Video.Wmv9.MainProfile"})},
+                {Video::BitrateMode, bitrateMode},
+                {Video::Bitrate, MakeRange(3200000, 100000, 50000000, 1000)},
+                {Video::Width, MakeRange(720, 0, 2048, 4)},
+                {Video::Height, MakeRange(576, 0, 2048, 4)},
+                {Video::AspectRatioX, aspect},
+                {Video::AspectRatioY, aspect},
+                {Video::SquarePixel, MakeList({1})},
+                {Video::FrameRate, MakeRange(25.0, 1.0, 60.0, 0.001)},
+                {Video::EncodingQuality, quality},
+                {Audio::BitrateMode, bitrateMode},
+                {Audio::Channels, MakeListFromSet(2, channels)},
+                {Audio::Bitrate, MakeListFromSet(192000, bitrates)},
+                {Audio::SampleRate, MakeListFromSet(44100, sampleRates)},
+                {Audio::BitsPerSample, MakeListFromSet(16, bits)},
+                {Audio::Quality, quality},
+            },
+        .rules = DescribeRules(),
+        .installedValues = {{Video::Encoding, GetInstalledEncodings}},
+    };
+    windowsMedia.descriptions.merge(GetPictureProperties());
+    windowsMedia.descriptions.merge(GetMixingProperties());
+    windowsMedia.descriptions.erase(Audio::AmpFactor);
+    return windowsMedia;
+}
+} // namespace KMTProfile
