@@ -29,7 +29,7 @@ namespace DirectShowHelper
 {
 HRESULT DecodeAudio(IGraphBuilder* pGraph, KavoDecoderFlags flags, IPin* pSourcePin, IPin** ppOutPin);
 // Several pins are joined into one.
-HRESULT DecodeListOfAudioPins(IGraphBuilder* pGraph, KavoDecoderFlags eFlags, PinList& listUnconnectedAudioPins,
+HRESULT DecodeListOfAudioPins(IGraphBuilder* pGraph, KavoDecoderFlags eFlags, const PinList& listUnconnectedAudioPins,
                               IPin** ppAudioOutputPin);
 HRESULT DecodeAudio_internal(IGraphBuilder* pGraph, KavoDecoderFlags eFlags, IPin* pPin, IPin** ppNewOutputPin);
 HRESULT ProcessAudioPinListAfterDecode(IGraphBuilder* pGraph, KavoDecoderFlags eFlags, const PinList& decodedPinList,

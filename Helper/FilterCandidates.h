@@ -19,18 +19,21 @@ struct IFilterConfigurationCallback
     virtual ~IFilterConfigurationCallback() = default;
 };
 
+using CreateFilterFunction = HRESULT (*)(IGraphBuilder* pGraph, IBaseFilter** ppFilter);
+using PostAddFunction = HRESULT (*)(IBaseFilter* pFilter, LPCWSTR mediaType);
+// What follows once a filter works; it hands out the filter to go on from.
+using NextFilterFunction = HRESULT (*)(IGraphBuilder* pGraph, IBaseFilter* pFilter, LPCWSTR mediaType,
+                                       IFilterConfigurationCallback* pCallback, IBaseFilter** ppFilter);
+
 struct FilterCandidate
 {
     const wchar_t* m_strKey = L""; // media type it is for; empty: any
-    CLSID m_clsid = GUID_NULL;
+    CLSID m_clsid = GUID_NULL;     // GUID_NULL: made by m_pfnCreate
     const wchar_t* m_strName = L"";
-    HRESULT (*m_pfnCreate)(IGraphBuilder* pGraph, IBaseFilter** ppFilter) = nullptr; // in place of the class id
-    HRESULT (*m_pfnPostAdd)(IBaseFilter* pFilter, LPCWSTR mediaType) = nullptr;
-    // What follows once the filter works; it hands out the filter to go on from.
-    HRESULT (*m_pfnNext)
-    (IGraphBuilder* pGraph, IBaseFilter* pFilter, LPCWSTR mediaType, IFilterConfigurationCallback* pCallback,
-     IBaseFilter** ppFilter) = nullptr;
-    bool m_bNextRequired = false;
+    CreateFilterFunction m_pfnCreate = nullptr;
+    PostAddFunction m_pfnPostAdd = nullptr;
+    NextFilterFunction m_pfnNext = nullptr;
+    bool m_bNextRequired = false; // the candidate fails with the next step
     double m_dPriority = 0;
     bool m_bStreamCapable = false; // opens a caller's IStream
     bool m_bLocalOnly = true;      // only for local files
@@ -42,8 +45,8 @@ HRESULT OrderFilterCandidates(std::vector<FilterCandidate>& candidates, LPCWSTR 
 
 std::wstring NormalizeMediaTypeText(LPCWSTR mediaType);
 bool MediaTypeMatches(LPCWSTR key, LPCWSTR mediaType);
-// Is the candidate for this (normalized) media type?
-bool CandidateMatches(const FilterCandidate& candidate, const std::wstring& mediaType);
+// Is the candidate for this media type?
+bool IsCandidateFor(const FilterCandidate& candidate, LPCWSTR mediaType);
 
 // The type with which a source filter opens a file; DeleteMediaType frees it.
 HRESULT GetAMMediaTypeFromMediaType(LPCWSTR mediaType, AM_MEDIA_TYPE** ppType);

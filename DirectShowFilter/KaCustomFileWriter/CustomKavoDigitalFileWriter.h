@@ -3,6 +3,7 @@
 #pragma once
 
 #include "Runtime/KMFifoRingBuffer.h"
+#include "Runtime/WatchedVariable.h"
 
 #include <KMTRealtime.h>
 #include <KavoFilters.h>
@@ -24,11 +25,13 @@ public:
 class CDataFlowGate
 {
 public:
-    void Set(bool paused);
-    void SetActive(bool active);
+    void SetPaused(bool paused) { Set(m_paused, paused); }
+    void SetActive(bool active) { Set(m_active, active); }
     void Pass();
 
 private:
+    void Set(bool& state, bool value);
+
     std::mutex m_lock;
     std::condition_variable m_changed;
     bool m_paused = false, m_active = false;
@@ -42,7 +45,7 @@ class CCustomKavoDigitalFileWriterInput : public CRenderedInputPin, public IStre
 public:
     CCustomKavoDigitalFileWriterInput(CCustomKavoDigitalFileWriter* pFilter, CCritSec* pLock, HRESULT* phr,
                                       ULONG fifoCapacity);
-    void SetPosition(CCustomRendererPosPassThru* pPosition);
+    void SetPosition(CCustomRendererPosPassThru* pPosition) { m_pPosition = pPosition; }
     void SetSinkStream(IStream* pStream) { m_pSinkStream = pStream; }
     CKMFifoRingBuffer<BYTE>& GetFifo() { return m_fifo; }
     CDataFlowGate& GetDataFlow() { return m_dataFlow; }
@@ -93,14 +96,12 @@ public:
     HRESULT GetPreroll(LONGLONG* preroll) override;
 
 private:
-    HRESULT WriteCore(const BYTE* data, ULONG count, ULONG* pWritten);
+    HRESULT WriteCore(const void* data, ULONG count, ULONG* pWritten);
+    HRESULT WriteOnce(const BYTE* data, ULONG count, ULONG* pWritten);
     HRESULT GetUpstreamSeeking(IMediaSeeking** ppSeeking);
-    template <class... Parameters, class... Arguments>
-    HRESULT AskUpstream(HRESULT (IMediaSeeking::*method)(Parameters...), Arguments... arguments);
-    template <class... Parameters, class... Arguments>
-    HRESULT AskSink(HRESULT (IStream::*method)(Parameters...), Arguments... arguments);
+    template <class Method, class... Arguments> HRESULT AskUpstream(Method method, Arguments... arguments);
+    template <class Method, class... Arguments> HRESULT AskSink(Method method, Arguments... arguments);
 
-    CCritSec m_positionLock;
     CCustomRendererPosPassThru* m_pPosition = nullptr; // the filter's
     CKMFifoRingBuffer<BYTE> m_fifo;
     CDataFlowGate m_dataFlow;
@@ -147,4 +148,5 @@ private:
     std::unique_ptr<CCustomKavoDigitalFileWriterInput> m_pInput;
     std::unique_ptr<CCustomRendererPosPassThru> m_pPosition; // goes before the pin that it asks
     std::wstring m_strFileName;
+    KMRuntimeLogger::CObjectLifetime m_lifetime{this, L"CCustomKavoDigitalFileWriter", L"KMPCHelper"};
 };

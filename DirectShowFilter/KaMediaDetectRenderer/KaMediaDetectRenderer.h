@@ -1,6 +1,7 @@
 // A sink for the time of graph building: it takes decoded types only, so that Connect puts decoders in front of it.
 #pragma once
 
+#include <atlcom.h>
 #include <streams.h>
 
 #include <memory>
@@ -26,7 +27,7 @@ public:
     static HRESULT CreateMediaDetectRenderer(IBaseFilter** ppFilter);
 
     explicit CKaMediaDetectRenderer(HRESULT* phr);
-    int GetPinCount() override;
+    int GetPinCount() override { return static_cast<int>(m_pins.size()); }
     CBasePin* GetPin(int index) override;
     HRESULT AddInputPin();
 

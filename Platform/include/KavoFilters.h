@@ -52,6 +52,11 @@ struct IKavoChapters : IUnknown
 inline constexpr CLSID CLSID_KavoFileSource = "{065C46E9-C13D-4245-9675-0C0B7BDFC2F3}"_guid;
 inline constexpr CLSID CLSID_WMAsfReader = "{187463A0-5BB7-11D3-ACBE-0080C75E246E}"_guid;
 inline constexpr CLSID CLSID_KavoPhotoSource = "{D764FB17-666B-499A-99CD-809CB3C976EB}"_guid;
+// Asked for, never there
+inline constexpr CLSID CLSID_KavoSeamlessAudioSource = "{D457BFFE-DDD2-417E-872D-C9C9F80F43EA}"_guid;
+inline constexpr CLSID CLSID_KavoAudioCDFilter = "{A02B494A-FBE9-4CCD-A07F-3748625CF28A}"_guid;
+inline constexpr CLSID CLSID_TiVoSource = "{A65FA79B-2D2C-42BD-BAB2-D474B8F01248}"_guid;
+inline constexpr CLSID CLSID_StreamBufferSource = "{C9F5FE02-F851-4EB5-99EE-AD602AF1E619}"_guid;
 struct IKavoIStreamFileSource : IUnknown
 {
     static constexpr IID iid = "{2DBDA901-72DD-465D-9EFE-95A448AF873C}"_guid;
@@ -119,6 +124,11 @@ inline constexpr CLSID CLSID_KavoESParser = "{6C2DA972-C8F1-4124-9C08-A4535B2D20
 inline constexpr CLSID CLSID_AviSplitter = "{1B544C20-FD0B-11CE-8C63-00AA0044B51E}"_guid;
 inline constexpr CLSID CLSID_WaveParser = "{D51BD5A1-7548-11CF-A520-0080C77EF58A}"_guid;
 inline constexpr CLSID CLSID_KavoDVSplitter = "{FD000F57-10FA-4358-8512-8A6B7A3146A2}"_guid;
+// Asked for, never there
+inline constexpr CLSID CLSID_KavoSMVSplitter = "{6741C9BA-5755-42E0-9728-9C410B8146FC}"_guid;
+inline constexpr CLSID CLSID_MidiParser = "{D51BD5A2-7548-11CF-A520-0080C77EF58A}"_guid;
+inline constexpr CLSID CLSID_MPEG1Splitter = "{336475D0-942A-11CE-A870-00AA002FEAB5}"_guid;
+inline constexpr CLSID CLSID_MPEG2Demultiplexer = "{AFB6C280-2C41-11D3-8A60-0000F81E0E4A}"_guid;
 
 // -------------------------------------------------------------------------------------------------------- decoding
 struct IKaConfigurationCallbacks : IUnknown // the engine's
@@ -154,6 +164,21 @@ struct IChangeableEnumPins : IEnumPins
 inline constexpr CLSID CLSID_KavoAudioDecoder2 = "{090A8B7A-6EA9-4426-830F-665E9B4420B4}"_guid;
 inline constexpr CLSID CLSID_KavoVideoDecoderNew = "{F0016656-2D9F-48AD-86A3-A162A3DF4D32}"_guid;
 inline constexpr CLSID CLSID_KavoVideoDecoderOld = "{F8777E65-5755-4E49-9237-8D98F0C2499F}"_guid;
+// Asked for, never there
+inline constexpr CLSID CLSID_KavoAudioDecoder = "{138130AF-A79B-45D5-B4AA-87697457BA87}"_guid;
+inline constexpr CLSID CLSID_KavoVideoDecoderHD = "{8E7AD997-9170-4EFE-826F-BA52DD9160B3}"_guid;
+inline constexpr CLSID CLSID_SystemVideoDecoder = "{212690FB-83E5-4526-8FD7-74478B7939CD}"_guid;
+inline constexpr CLSID CLSID_KavoQuicktimeAudioDecoder = "{05E032C2-C4D8-4F21-8272-5179BAAE41B7}"_guid;
+inline constexpr CLSID CLSID_KavoQuicktimeVideoDecoder = "{8F7A50F6-6B6D-4C26-81CE-92CCBC3E411F}"_guid;
+inline constexpr CLSID CLSID_AVIDec = "{CF49D4E0-1115-11CE-B03A-0020AF0BA770}"_guid;
+inline constexpr CLSID CLSID_ACMWrapper = "{6A08CF80-0E18-11CF-A24D-0020AFD79767}"_guid;
+// For protected recordings: each is found through a device category and serves pins of one subtype.
+inline constexpr CLSID CLSID_DecryptTagging = "{C4C4C4F2-0049-4E2B-98FB-9537F6CE516D}"_guid;
+inline constexpr GUID CATEGORY_DecryptTagging = "{C4C4C4FC-0049-4E2B-98FB-9537F6CE516D}"_guid;
+inline constexpr GUID MEDIASUBTYPE_DecryptTagging = "{C4C4C4D0-0049-4E2B-98FB-9537F6CE516D}"_guid;
+inline constexpr CLSID CLSID_PBDADTFilter = "{09144FD6-BB29-11DB-96F1-005056C00008}"_guid;
+inline constexpr GUID CATEGORY_PBDADTFilter = "{4A56AF32-C21F-11DB-96FA-005056C00008}"_guid;
+inline constexpr GUID MEDIASUBTYPE_PBDADTFilter = "{46ADBD28-6FD0-4796-93B2-155C51DC048D}"_guid;
 struct IFallbackHandling : IUnknown
 {
     static constexpr IID iid = "{31BA6C97-D6A3-4005-A984-6D66EDAC2864}"_guid;
@@ -167,8 +192,8 @@ struct IVideoDecoderDXVA : IUnknown
 struct ISubpictureDisplay : IUnknown
 {
     static constexpr IID iid = "{94656E09-DF12-44A1-B97D-371F66B08D40}"_guid;
-    virtual HRESULT Enable() = 0;
-    virtual HRESULT Disable() = 0;
+    virtual HRESULT FirstMode() = 0;
+    virtual HRESULT SecondMode() = 0;
 };
 
 // ------------------------------------------------------------------------------------------------- sound processor

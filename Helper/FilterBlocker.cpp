@@ -1,0 +1,179 @@
+#include "Helper/FilterBlocker.h"
+
+#include "Runtime/Foundation.h"
+#include "Runtime/KMRuntimeLogger.h"
+
+#include <comutils.h>
+
+namespace
+{
+// clang-format off
+constexpr CLSID builtInFilters[] = {
+    "E1F1A0B8-BEEE-490D-BA7C-066C40B5E2B9"_guid, "9852A670-F845-491B-9BE6-EBD841B8A613"_guid,
+    "03684DED-3D46-4530-8B46-10957AAD5588"_guid, "E2B7DB22-38C5-11D5-91F6-00104BDB8FF9"_guid,
+    "3E0D4870-FD59-441A-A9D1-01BA350E634C"_guid, "3B494EFC-672B-419B-84AC-5B5581EC96D3"_guid,
+    "0246CA20-776D-11D2-8010-00104B9B8592"_guid, "42DD3925-0409-4B69-B9E8-2791BC5E0C71"_guid,
+    "7399D4ED-AB02-4453-9AF5-D584BBD6C37D"_guid, "7E2E0DC1-31FD-11D2-9C21-00104B3801F6"_guid,
+    "09571A4B-F1FE-4C60-9760-DE6D310C7C31"_guid, "37A4D808-E76C-11D2-935C-00A024E52661"_guid,
+    "009D35C8-0FB6-4791-8080-3E8AC95A62E4"_guid, "0225668C-E650-48B7-1414-6A86EE459C56"_guid,
+    "022A422E-EE3B-40E8-1D1D-AFAAFDEED5D0"_guid, "06CBC9D1-92B8-41FA-A7A7-D841A0C13422"_guid,
+    "0F35D562-543A-42F4-1919-2BF58D907DBA"_guid, "103F5A5F-E058-4F1A-A8A8-7ACA8A071341"_guid,
+    "106BB058-3FCC-43D5-6363-5B40B392770F"_guid, "138130AF-A79B-45D5-AAAA-87697457BA87"_guid,
+    "1CE5D350-C9D4-4C11-4545-5E63C74CE239"_guid, "1DA4E6A7-ABBD-482C-2525-574FB2A5847B"_guid,
+    "28F614D6-2FD8-4CB0-9191-FE20DEB298D1"_guid, "2B395FBB-2A45-44BF-E0E0-8BC73CA5034F"_guid,
+    "30002E0C-C574-481E-DEDE-90AE54A79E10"_guid, "35766EC2-28CF-4711-6060-F2E7246329ED"_guid,
+    "35A4A760-1078-440F-BCBC-BCA64B33C453"_guid, "39226F44-9732-4E51-2626-26F7298CC8A8"_guid,
+    "3A36895F-A96B-4063-1414-0C306D8D7AB1"_guid, "3DDE82D2-F20D-4E7F-1111-EC6774D5C0ED"_guid,
+    "426F6A6F-1E74-4402-8585-40F3003EF23D"_guid, "426F6A6F-1EF5-4448-9090-38DE87C480CF"_guid,
+    "426F6A6F-3E7F-40B8-6262-A5CC978379BB"_guid, "426F6A6F-4C18-489D-6161-09CB09391FB0"_guid,
+    "426F6A6F-594B-413A-D9D9-A0FD24013E99"_guid, "426F6A6F-66D9-40E1-1010-279079C77887"_guid,
+    "426F6A6F-67B8-47DA-0F0F-1D5474424049"_guid, "426F6A6F-6BE4-45D3-E3E3-04C2224064D4"_guid,
+    "426F6A6F-84F7-417C-8787-F6C9D3BDFE55"_guid, "426F6A6F-899B-4551-6D6D-D896AF3B3C44"_guid,
+    "426F6A6F-94EB-4ECC-6D6D-2A57EBB5A457"_guid, "426F6A6F-9888-42CA-C7C7-A4C97614AD33"_guid,
+    "426F6A6F-A260-4A25-B5B5-AF4C0F56E400"_guid, "426F6A6F-A3BA-483A-8A8A-CD7AF4FB1655"_guid,
+    "426F6A6F-AEF2-4A9B-2020-7188E13A78A5"_guid, "426F6A6F-C4D6-4216-ADAD-2467BA41CFE2"_guid,
+    "426F6A6F-C6F6-4ACC-5656-B612C80C9EFF"_guid, "426F6A6F-D09B-4F04-FAFA-DE56E8988D99"_guid,
+    "426F6A6F-D344-4E61-0A0A-055234AF78DD"_guid, "426F6A6F-D4A0-44F7-8282-24FB1712C445"_guid,
+    "426F6A6F-E81D-42EB-6A6A-BD4294DD3BFF"_guid, "426F6A6F-E96D-4971-0C0C-C1A4182F4E0A"_guid,
+    "426F6A6F-EAAF-4726-6161-7EC25B037EBB"_guid, "426F6A6F-EC5A-4D4D-E2E2-6BCE17AE6BDD"_guid,
+    "426F6A6F-EF53-4377-C2C2-5AC627879E11"_guid, "426F6A6F-F30C-448F-E2E2-D682991117CC"_guid,
+    "426F6A6F-F7FB-40BE-8080-1692ACFFAB36"_guid, "426F6A6F-FC34-4647-AAAA-590819E7D0EE"_guid,
+    "44629984-2B6D-4F31-6B6B-9C91CB0775AF"_guid, "470157A6-BFEA-4DF8-A7A7-12CE5EF33AE7"_guid,
+    "49AE18F0-DD39-4057-EDED-0D8877F8F5FB"_guid, "49E75CA6-B05E-4151-FEFE-5CB393DF3592"_guid,
+    "4BD71478-926A-4E27-DFDF-4FF624C7B2EE"_guid, "4BE81DEE-DC19-49EB-A5A5-D5904A96EAE3"_guid,
+    "4BEFA071-8258-4884-7B7B-26AF915214CB"_guid, "4C9C4AEC-B932-453C-FBFB-69A71F55E965"_guid,
+    "4D079CFD-C9D7-4F77-0505-0BFCED72148C"_guid, "4DA9D034-1B99-4104-A8A8-6A42E5348FEE"_guid,
+    "4EF5A4EB-0596-47AE-9797-E87975A137E2"_guid, "4F785B7E-D5F0-4F86-7676-760A18D0183D"_guid,
+    "5017047C-F7B3-40D1-B8B8-D5C113E45D04"_guid, "52A27339-E3C8-415B-FBFB-F30F80032BC6"_guid,
+    "542FEFEA-74FC-4BA6-6F6F-CA1B11022D7A"_guid, "556A5CCB-58DA-4B64-8787-66278896F32E"_guid,
+    "56F5D0AD-F73F-43C3-E4E4-BE0A473EC971"_guid, "5A7A6015-F36C-43EB-B7B7-BEC10A3D95C1"_guid,
+    "5CB78A55-01B8-431E-DEDE-6227D2E0C312"_guid, "5EFD6F92-4137-4E9B-BFBF-97520D04B0FE"_guid,
+    "6039833B-57A5-47EB-7D7D-F74884639BC6"_guid, "6238783F-7425-402C-2525-DA0E6674B079"_guid,
+    "66850FAB-B768-431D-C7C7-2D1603CF9EEC"_guid, "670D4D7D-D989-4CE1-1414-0D6A701BDE02"_guid,
+    "68936D7B-59D8-4724-9393-17A225E03F91"_guid, "695E42EE-B01E-4984-FCFC-644D40E32CD9"_guid,
+    "6C7CDDD4-C4EE-470D-4343-0EF3B68E6396"_guid, "6E9B8139-8DC2-4554-8080-9ECDB085938F"_guid,
+    "6F23E3FF-4234-4F1B-1616-50D8A45235CA"_guid, "702A4E71-DCE4-4DB4-1111-8349C7DDB22E"_guid,
+    "7323C826-C4D3-42E1-FFFF-3A14792F6C85"_guid, "74DF9A49-8EA7-41BA-CDCD-F7C736486079"_guid,
+    "768CB288-8E28-4EA3-8787-297666E3A3D8"_guid, "7855449D-FC96-44D7-7C7C-3C3D86330EC4"_guid,
+    "79D28B7F-A6BD-49EF-EAEA-EA0E7791589E"_guid, "7FEBD653-432A-42C3-9C9C-F5F92978848E"_guid,
+    "83E69A3D-56A5-4850-C9C9-F6B6F003EB9B"_guid, "84FDAC26-FB13-48BF-D0D0-B3E3EA78C758"_guid,
+    "85703C80-CB6A-48BA-3D3D-D1CCF31B8305"_guid, "89F63D36-96EA-4C4D-4E4E-490B7D2A1751"_guid,
+    "8BD32EBA-D7D7-4AB7-4E4E-C4E551113869"_guid, "8E584C5D-8145-4FFF-CBCB-FC2C89C20602"_guid,
+    "8FF1A53C-B045-473A-EDED-FD90D0B84C8F"_guid, "A14A27BB-157B-4E15-4B4B-AB047B2C4805"_guid,
+    "A336CD3B-599C-4F70-4D4D-E88EDE4B64C3"_guid, "A5C0E8CA-49E5-4148-C0C0-AA9CCB42E252"_guid,
+    "ABA51A41-B929-4419-6060-D33BBFA7C5AD"_guid, "AD33B536-9188-48F9-5B5B-4470D5DD4AAB"_guid,
+    "B6BFD406-0FBD-434C-A5A5-5B731A9F89CB"_guid, "BC9986BB-86AF-4C69-7575-357C35B06559"_guid,
+    "BCDE0277-3B2A-41C9-5151-8E67251A53E0"_guid, "C0BA9CF8-96E0-4C34-DEDE-E92C3FC05ED6"_guid,
+    "C186BF88-C6FB-4D19-5A5A-A56B86AE0880"_guid, "C23378E4-E175-4D0E-0909-62C45EAAF5EF"_guid,
+    "C2C319C0-FEE0-4344-4040-73140A1F89F3"_guid, "C5DC00D4-2A45-4A37-5454-4C88404F1AC8"_guid,
+    "C619DC82-3EBA-4837-BBBB-700C292F8F2C"_guid, "C72F1CC0-31AB-47E7-F0F0-247ABDAA5FF3"_guid,
+    "CCFB194D-9CEA-4457-8484-554B7D4853C6"_guid, "CD987AE4-5102-440E-EDED-89346A7A2A76"_guid,
+    "CDBC46EF-1247-44C4-1212-367D889F2EC8"_guid, "D4B58B35-9226-4E62-6C6C-58C51CF11D59"_guid,
+    "D6BE4241-EF01-4C6C-BEBE-E9827B97F430"_guid, "D6D8A64E-F9F7-4685-5757-7338077234D8"_guid,
+    "D9AAB06D-C54C-474E-C1C1-DA8714CFCECF"_guid, "DA5E4EC4-61AB-458B-3636-B8744B6BD3A7"_guid,
+    "DB4D8EF5-C2ED-4835-A1A1-871C2327018A"_guid, "DCD6EADC-EE69-47DD-3434-95573296039C"_guid,
+    "DF5E5E34-AE22-483D-C3C3-9DD02FFF231E"_guid, "E206E4DE-A7EE-4A62-E9E9-4FBC8FE84C73"_guid,
+    "E3FAE1B8-7A4B-417C-DCDC-221EE6F5E990"_guid, "E7EEA6FB-B907-4E84-6565-9304225542C8"_guid,
+    "EBED89A0-E14C-480A-3333-F8FAA41EE4A2"_guid, "EC0532EA-0421-49FD-A3A3-F7C3644F8A23"_guid,
+    "F127DAF7-8D36-4E5F-8585-FC762B88E3A4"_guid, "F7F6FBB3-A426-415E-E3E3-CE0A2074A94D"_guid,
+    "F85D4921-9741-46AD-DEDE-206A7F47DBA1"_guid, "FDA25BE0-D9F0-4638-F2F2-7AE5D0CA1C2D"_guid,
+};
+// clang-format on
+
+// With or without braces; GUID_NULL for anything else.
+CLSID ParseClsid(const CComBSTR& text)
+{
+    std::wstring braced = text.Text();
+    if (!braced.empty() && braced.front() != L'{')
+        braced = L"{" + braced + L"}";
+    CLSID clsid{};
+    return SUCCEEDED(CLSIDFromString(braced.c_str(), &clsid)) ? clsid : GUID_NULL;
+}
+} // namespace
+
+HRESULT CKMDSFBlockerBase::AttachToGraph(IGraphBuilder* pGraph)
+{
+    KM_CHECK_POINTER(pGraph);
+    const HRESULT hrDetached = KM_CALL(DetachFromGraph());
+    m_pGraph = pGraph;
+    if (FAILED(hrDetached))
+        return hrDetached;
+    const CComQIPtr<IObjectWithSite> pObjectWithSite(pGraph);
+    KM_CHECK_POINTER(pObjectWithSite);
+    return KM_CALL(pObjectWithSite->SetSite(static_cast<IAMGraphBuilderCallback*>(this)));
+}
+
+HRESULT CKMDSFBlockerBase::DetachFromGraph()
+{
+    // Letting the graph go may destroy it, and it may hold the last reference to this object.
+    const CComPtr<IGraphBuilder> pGraph(std::move(m_pGraph));
+    if (!pGraph)
+        return S_OK;
+    const CComQIPtr<IObjectWithSite> pObjectWithSite(pGraph);
+    KM_CHECK_POINTER(pObjectWithSite);
+    CComPtr<IUnknown> pSite;
+    if (SUCCEEDED(pObjectWithSite->GetSite(IUnknown::iid, reinterpret_cast<void**>(&pSite))) &&
+        pSite.IsEqualObject(this))
+        return KM_CALL(pObjectWithSite->SetSite(NULL));
+    return S_OK;
+}
+
+HRESULT CKMDirectShowFilterBlocker::CreateFilterBlocker(CKMDirectShowFilterBlocker** ppObj)
+try
+{
+    KM_CHECK_RETVAL(ppObj);
+    CComPtr<CComObject<CKMDirectShowFilterBlocker>> pObj;
+    KM_CHECK_CALL(CComUtils::CreateComObject(&pObj));
+    pObj->m_blocked.insert(std::begin(builtInFilters), std::end(builtInFilters));
+    *ppObj = pObj.Detach();
+    return S_OK;
+}
+KM_END_METHOD
+
+HRESULT CKMDirectShowFilterBlocker::AddFilter(CLSID clsid)
+{
+    m_blocked.insert(clsid);
+    return S_OK;
+}
+
+HRESULT CKMDirectShowFilterBlocker::FinalConstruct()
+{
+    return CoCreateFreeThreadedMarshaler(GetUnknown(), &m_pMarshaler);
+}
+
+void CKMDirectShowFilterBlocker::FinalRelease()
+{
+    DetachFromGraph();
+}
+
+HRESULT CKMDirectShowFilterBlocker::SelectedFilter(IMoniker* pMon)
+try
+{
+    if (!pMon)
+        return S_OK;
+    // A candidate that can't be read is judged by what was read.
+    CComBSTR clsidText, friendlyName;
+    CComPtr<IPropertyBag> pPropertyBag;
+    CComVariant vClsid;
+    if (SUCCEEDED(KM_CALL(pMon->BindToStorage(NULL, NULL, __uuidof(IPropertyBag), (void**)&pPropertyBag))) &&
+        SUCCEEDED(pPropertyBag->Read(L"CLSID", &vClsid, nullptr)) &&
+        SUCCEEDED(KMRuntimeLogger::CheckCall(CComUtils::VariantCopyTo(vClsid, &clsidText),
+                                             L"CComUtils::VariantCopyTo(vClsid, strClsid.RefBSTR())")))
+    {
+        CComVariant vName;
+        if (SUCCEEDED(pPropertyBag->Read(L"FriendlyName", &vName, nullptr)) && vName.vt == VT_BSTR)
+            friendlyName = vName.bstrVal;
+    }
+
+    const CLSID clsid = ParseClsid(clsidText);
+    const bool isBlocked = m_blocked.contains(clsid);
+    if (!isBlocked && IsEqualString(friendlyName, L"InterVideo Video Decoder"))
+    {
+        KM_LOG(Warning, L"Filter blocked: InterVideo Video Decoder");
+        return E_FAIL;
+    }
+    KM_LOG(Warning, isBlocked ? L"Filter blocked: %s, %s" : L"Filter selected: %s, %s",
+           KMRuntimeLogger::DescribeGuid(clsid), KMRuntimeLogger::TextOrNull(friendlyName));
+    return isBlocked ? E_FAIL : S_OK;
+}
+KM_END_METHOD
