@@ -159,8 +159,10 @@ try
     if (!options)
         return E_POINTER;
     CComVariant value;
-    const HRESULT hr = options->GetOption(CComBSTR(key), &value);
-    return FAILED(hr) ? hr : CComUtils::VariantCopyTo(value, object);
+    HRESULT hr = options->GetOption(CComBSTR(key), &value);
+    if (SUCCEEDED(hr))
+        hr = CComUtils::VariantCopyTo(value, object);
+    return SUCCEEDED(hr) && !*object ? E_POINTER : hr;
 }
 KM_END_METHOD
 

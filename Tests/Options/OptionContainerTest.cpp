@@ -1,0 +1,121 @@
+#include "KMTTranscoder/Options/OptionContainer.h"
+
+#include "KMTTranscoder/Options/ValueOptions.h"
+#include "Tests/Support/FakeItems.h"
+
+namespace
+{
+const wchar_t UnknownKey[] = L"KMT.Option.Unknown..{00000000-0000-0000-0000-000000000000}";
+
+std::vector<std::wstring> KeysOf(IKMTranscoderOptions* options)
+{
+    LONG count = 0;
+    EXPECT_EQ(options->GetCount(&count), S_OK);
+    std::vector<std::wstring> keys;
+    for (LONG i = 0; i < count; ++i)
+        keys.push_back(Text([&](BSTR* out) { return options->GetKey(i, out); }));
+    return keys;
+}
+
+// An owner that answers one option itself.
+class Owner : public FakeObject<IKMTranscoderOptionSetOrder>
+{
+public:
+    HRESULT GetOrder(LONG* pOrder) override
+    {
+        *pOrder = 7;
+        return S_OK;
+    }
+    HRESULT SetOrder(LONG) override { return S_OK; }
+};
+} // namespace
+
+TEST(OptionContainer, ListsKeysByCharacter)
+{
+    const auto options = Make<COptionContainer>();
+    for (const wchar_t* key : {KMT_PROGRESS_OPTION_AUDIOCD_TRACKNUMBER, KMT_OPTION_AUTOROTATION, KMT_OPTION_AUDIOSTREAM,
+                               KMT_OPTION_SUBTITLE, KMT_OPTION_AUDIO_ONLY})
+        EXPECT_EQ(options->DeclareOption(key), S_OK);
+    EXPECT_EQ(KeysOf(options),
+              (std::vector<std::wstring>{KMT_OPTION_AUDIO_ONLY, KMT_OPTION_AUDIOSTREAM, KMT_OPTION_SUBTITLE,
+                                         KMT_OPTION_AUTOROTATION, KMT_PROGRESS_OPTION_AUDIOCD_TRACKNUMBER}));
+    EXPECT_EQ(options->GetKey(5, nullptr), E_INVALIDARG);
+    EXPECT_EQ(options->GetKey(0, nullptr), E_POINTER);
+}
+
+TEST(OptionContainer, HandsOutWhatWasAddedFirst)
+{
+    const auto options = Make<COptionContainer>();
+    const auto first = Make<COptionSetOrder>();
+    first->SetOrder(3);
+    EXPECT_EQ(options->AddOptionFromObject(KMT_OPTION_SETORDER, first), S_OK);
+    EXPECT_EQ(options->AddOptionFromObject(KMT_OPTION_SETORDER, Make<COptionSetOrder>()), E_FAIL);
+    EXPECT_EQ(options->DeclareOption(KMT_OPTION_SETORDER), E_FAIL);
+
+    CComPtr<IKMTranscoderOptionSetOrder> option;
+    ASSERT_EQ(GetOptionById(options.p, KMT_OPTION_SETORDER, &option), S_OK);
+    LONG order = 0;
+    EXPECT_EQ(option->GetOrder(&order), S_OK);
+    EXPECT_EQ(order, 3);
+
+    EXPECT_EQ(options->RemoveOption(KMT_OPTION_SETORDER), S_OK);
+    EXPECT_EQ(options->RemoveOption(KMT_OPTION_SETORDER), S_OK);
+    EXPECT_FALSE(options->HasOption(KMT_OPTION_SETORDER));
+}
+
+TEST(OptionContainer, RefusesUnknownKeys)
+{
+    const auto options = Make<COptionContainer>();
+    options->AddOptionFromObject(KMT_OPTION_AUTOROTATION, Make<COptionAutoRotation>());
+    options->AddOptionFromObject(UnknownKey, Make<COptionAutoRotation>());
+    std::wstring otherCase(KMT_OPTION_AUTOROTATION);
+    for (wchar_t& c : otherCase)
+        c = static_cast<wchar_t>(towupper(c));
+    EXPECT_EQ(LookupOptionInterfaceId(otherCase.c_str()), GUID_NULL);
+
+    const struct
+    {
+        const wchar_t* key;
+        HRESULT result;
+    } cases[] = {{nullptr, E_POINTER}, {otherCase.c_str(), E_FAIL}, {UnknownKey, E_NOINTERFACE}};
+    for (const auto& [key, result] : cases)
+    {
+        CComVariant value(5L);
+        EXPECT_EQ(options->GetOption(CComBSTR(key), &value), result);
+        EXPECT_EQ(value.vt, VT_EMPTY);
+    }
+}
+
+TEST(OptionContainer, AsksItsOwnerForDeclaredOptions)
+{
+    const auto options = Make<COptionContainer>();
+    options->DeclareOption(KMT_OPTION_SETORDER);
+    options->DeclareOption(KMT_OPTION_RANGE);
+    CComPtr<IKMTranscoderOptionSetOrder> order;
+    CComPtr<IKMTranscoderOptionRange> range;
+    EXPECT_EQ(GetOptionById(options.p, KMT_OPTION_SETORDER, &order), E_POINTER);
+
+    const auto owner = Make<Owner>();
+    options->SetOwner(owner);
+    EXPECT_EQ(GetOptionById(options.p, KMT_OPTION_SETORDER, &order), S_OK);
+    EXPECT_EQ(GetOptionById(options.p, KMT_OPTION_RANGE, &range), E_NOINTERFACE);
+
+    options->ReleaseOwner();
+    EXPECT_EQ(GetOptionById(options.p, KMT_OPTION_SETORDER, &order), E_POINTER);
+}
+
+TEST(OptionContainer, FindsTheOutputStreamOfAnItem)
+{
+    const auto item = Make<FakeItem>();
+    EXPECT_FALSE(HasItemOutputStream(nullptr));
+    EXPECT_FALSE(HasItemOutputStream(item));
+    const auto option = item->AddOption<COptionSetOutputStream>(KMT_OPTION_SETOUTPUTSTREAM);
+    EXPECT_FALSE(HasItemOutputStream(item));
+
+    CComPtr<IStream> stream, found;
+    ASSERT_EQ(CreateStreamOnHGlobal(nullptr, TRUE, &stream), S_OK);
+    option->SetOutputStream(stream);
+    EXPECT_TRUE(HasItemOutputStream(item));
+    EXPECT_EQ(GetItemOutputStream(item, &found), S_OK);
+    EXPECT_EQ(found.p, stream.p);
+}
