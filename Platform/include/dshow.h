@@ -42,6 +42,11 @@ inline constexpr HRESULT VFW_E_NOT_STOPPED = MakeHResult(0x80040224);
 inline constexpr HRESULT VFW_E_SAMPLE_TIME_NOT_SET = MakeHResult(0x80040249);
 inline constexpr HRESULT VFW_E_MEDIA_TIME_NOT_SET = MakeHResult(0x80040251);
 inline constexpr HRESULT VFW_E_BUFFER_OVERFLOW = MakeHResult(0x8004020D);
+inline constexpr HRESULT VFW_E_ALREADY_COMMITTED = MakeHResult(0x8004020F);
+inline constexpr HRESULT VFW_E_SIZENOTSET = MakeHResult(0x80040212);
+inline constexpr HRESULT VFW_E_TIMEOUT = MakeHResult(0x8004022E);
+inline constexpr HRESULT VFW_S_NO_STOP_TIME = 0x00040270;
+inline constexpr HRESULT VFW_E_NOT_IN_GRAPH = MakeHResult(0x8004025F);
 inline constexpr HRESULT VFW_S_DUPLICATE_NAME = 0x0004022D;
 inline constexpr HRESULT VFW_S_STATE_INTERMEDIATE = 0x00040237;
 
@@ -304,6 +309,7 @@ struct IPin : IUnknown
     virtual HRESULT NewSegment(REFERENCE_TIME start, REFERENCE_TIME stop, double rate) = 0;
 };
 
+#define AM_GBF_NOWAIT 4
 struct IMemAllocator : IUnknown
 {
     static constexpr IID iid = "{56A8689C-0AD4-11CE-B03A-0020AF0BA770}"_guid;

@@ -23,6 +23,40 @@ private:
     CCritSec* m_lock;
 };
 
+// Runs what may throw inside of a COM method or a thread.
+template <class Function> HRESULT Guarded(Function&& function) noexcept
+{
+    try
+    {
+        return function();
+    }
+    catch (const std::bad_alloc&)
+    {
+        return E_OUTOFMEMORY;
+    }
+    catch (const CAtlException& exception)
+    {
+        return exception;
+    }
+    catch (...)
+    {
+        return E_FAIL;
+    }
+}
+
+// Where a streaming thread waits while its filter is paused.
+class CRunGate
+{
+public:
+    void Set(FILTER_STATE state);
+    bool WaitForRun(); // false: stopped
+
+private:
+    std::mutex m_lock;
+    std::condition_variable m_changed;
+    FILTER_STATE m_state = State_Stopped;
+};
+
 // A media type that owns its format block.
 class CMediaType : public AM_MEDIA_TYPE
 {
@@ -183,9 +217,10 @@ public:
     virtual HRESULT CheckConnect(IPin* other);
     virtual HRESULT CompleteConnect(IPin* other);
     virtual HRESULT BreakConnect();
-    virtual HRESULT Active();
-    virtual HRESULT Inactive();
+    virtual HRESULT Active();   // from stopped
+    virtual HRESULT Inactive(); // to stopped
     virtual HRESULT Run(REFERENCE_TIME start);
+    virtual HRESULT Pause() { return S_OK; } // from running
 
     BOOL IsConnected() const { return m_Connected != nullptr; }
     IPin* GetConnected() const { return m_Connected; }
@@ -199,12 +234,18 @@ protected:
     HRESULT AgreeMediaType(IPin* receiver, const CMediaType* wanted);
     HRESULT AttemptConnection(IPin* receiver, const CMediaType* type);
 
-    CComPtr<IPin> m_Connected;
+    CComPtr<IPin> m_Connected; // changes under m_connectionLock: positions are asked for on any thread
     CCritSec* m_pLock;
     PIN_DIRECTION m_dir;
     std::wstring m_name;
     REFERENCE_TIME m_tStart = 0, m_tStop = INT64_MAX;
     double m_dRate = 1;
+
+private:
+    void SetConnected(IPin* pin);
+    HRESULT TakeConnection(IPin* other, const CMediaType* type);
+    void DropConnection();
+    mutable std::mutex m_connectionLock;
 };
 
 class CBaseOutputPin : public CBasePin
@@ -362,8 +403,12 @@ public:
     CCritSec* pStateLock() { return &m_cStateLock; }
 
 protected:
-    std::vector<CSourceStream*> m_pins; // owned by the derived filter or by itself: whoever made them deletes them
     CCritSec m_cStateLock;
+
+private:
+    // Whoever made a pin may delete it, and it takes itself off; those that are left are deleted with the filter.
+    std::vector<CSourceStream*> m_pins;
+    std::mutex m_pinsLock;
 };
 
 class CSourceStream : public CBaseOutputPin
@@ -373,6 +418,8 @@ public:
     ~CSourceStream() override;
     HRESULT Active() override;
     HRESULT Inactive() override;
+    HRESULT Run(REFERENCE_TIME start) override;
+    HRESULT Pause() override;
     HRESULT CheckMediaType(const CMediaType* type) override;
     HRESULT GetMediaType(int position, CMediaType* type) override;
 
@@ -384,12 +431,12 @@ protected:
     virtual HRESULT OnThreadStartPlay() { return S_OK; }
     virtual HRESULT OnThreadDestroy() { return S_OK; }
     virtual HRESULT DoBufferProcessingLoop();
-    bool StopRequested() const { return m_stop; }
+    bool WaitForRun() { return m_gate.WaitForRun(); } // false: the thread must end
 
 private:
     void ThreadMain();
     std::thread m_thread;
-    std::atomic<bool> m_stop{false};
+    CRunGate m_gate;
 };
 
 // The layer's own sample and allocator.
