@@ -19,7 +19,11 @@ struct AvDeleter
     void operator()(AVFrame* frame) const { av_frame_free(&frame); }
     void operator()(AVPacket* packet) const { av_packet_free(&packet); }
     void operator()(AVCodecParameters* parameters) const { avcodec_parameters_free(&parameters); }
-    void operator()(AVIOContext* io) const;
+    void operator()(AVIOContext* io) const; // and the IoState that its opaque points to
+};
+struct IoState
+{
+    virtual ~IoState() = default;
 };
 using FramePtr = std::unique_ptr<AVFrame, AvDeleter>;
 using PacketPtr = std::unique_ptr<AVPacket, AvDeleter>;
@@ -60,8 +64,11 @@ struct ILibrarySample : IUnknown
 };
 // The type says how the bytes look for other filters: pictures of its subtype, PCM of its format.
 HRESULT CreateLibrarySample(MediaUnit unit, const CMediaType& type, IMediaSample** out);
-// The unit of any sample: shared with one of ours, copied from bytes else.
+// The unit of any sample: shared with one of ours, copied from bytes else. Decoded data always come as a frame, also
+// where a splitter hands out PCM packets.
 HRESULT GetSampleUnit(IMediaSample* sample, const CMediaType& type, MediaUnit* out);
+// A frame as the bytes that its type promises: interleaved PCM, or a picture without gaps between its lines.
+HRESULT GetFrameBytes(const AVFrame& frame, const CMediaType& type, PacketPtr* out);
 
 // ------------------------------------------------------------------------------------------------------------ streams
 // The library's description of a stream, as a value.
@@ -122,13 +129,12 @@ struct IByteReader : IUnknown
     // While it is on, reads end at once with E_ABORT, the one that is waiting too.
     virtual HRESULT SetInterrupted(BOOL interrupted) = 0;
 };
-// The same for libavformat, seekable. The reader must outlive it.
+// The same for libavformat, seekable. The reader must outlive it. Throws when there is no memory.
 IoPtr OpenReaderIo(IByteReader* reader);
 
 // ---------------------------------------------------------------------------------------------------- filters with inputs
 class CMediaInput;
 class CMediaOutput;
-class CFlowQueue;
 
 struct InputOptions
 {
@@ -142,7 +148,7 @@ struct InputOptions
 
 // What transforms and sinks have in common. Calls for one input follow each other; calls for different inputs run side
 // by side when they come on different threads: lock what they share. No lock of this class is held during any of the
-// calls below, and the filter lock (m_pLock) must not be taken in them: Stop holds it while it waits for them.
+// calls below. Nothing is ever flushed: seeking happens on a stopped graph.
 class CMediaFilter : public CBaseFilter
 {
 public:
@@ -159,6 +165,8 @@ protected:
     virtual HRESULT CheckInput(int input, const CMediaType& type) = 0;
     virtual HRESULT OnInputConnected(int input) { return S_OK; } // InputStream is known; a failure refuses
     virtual void OnInputDisconnected(int input) {}
+    virtual std::vector<CMediaType> GetInputTypes(int input) { return {}; } // what a pin offers, where it is looked up by it
+    virtual HRESULT QueryInput(int input, REFIID id, void** out) { return E_NOINTERFACE; } // more interfaces of a pin
 
     // A run: OnStart, Process and OnInputEnd for each input, Finish when all have ended, OnStop at the end, or when the
     // run is broken off. A failure of one of them is told to the graph once and ends the stream. S_FALSE from Process:
@@ -173,25 +181,27 @@ protected:
     bool IsInputConnected(int input) const;
     // The stream as the filter in front describes it now: an encoder's codec data may be there only once it runs.
     MediaStream InputStream(int input) const;
-    // Of the segment that runs, in source time.
+    // The texts that somebody set on an input: code and name. Empty else.
+    std::pair<std::wstring, std::wstring> InputLanguage(int input) const;
+    // Of the segment that runs, in source time; of the first input, where there are several.
     REFERENCE_TIME SegmentStart() const { return m_segmentStart; }
     REFERENCE_TIME SegmentStop() const { return m_segmentStop; } // INT64_MAX: to the end
-    // The texts that somebody set on an input; empty else.
-    std::pair<std::wstring, std::wstring> InputLanguage(int input) const; // code, name
-    bool IsStopping() const;
+    bool IsStopping() const; // for long work and waits inside of Process
+    bool HasFailed() const;
 
     // For the two classes below.
     virtual bool WantsData() { return true; }
+    virtual HRESULT OnInputsChanged() { return S_OK; }
     virtual void OnSegment(REFERENCE_TIME start, REFERENCE_TIME stop, double rate) {}
+    virtual void OnProcessed(REFERENCE_TIME start) {}
     virtual void OnAllEnded() = 0;
-    virtual void OnProcessed(int input, REFERENCE_TIME start) {}
-    virtual CBasePin* GetOutputPin() { return nullptr; }
+    void Hold(bool hold);          // threads wait after the unit in hand
+    void BreakOff(HRESULT result); // what is behind takes no more; a true failure is told to the graph
 
     CCritSec m_filterLock;
 
 private:
     friend class CMediaInput;
-    friend class CInputsSeeking;
     struct State;
     std::unique_ptr<State> m_state;
     std::atomic<REFERENCE_TIME> m_segmentStart{0}, m_segmentStop{INT64_MAX};
@@ -203,6 +213,9 @@ class CMediaTransform : public CMediaFilter
 public:
     CMediaTransform(const wchar_t* name, IUnknown* outer, REFCLSID clsid, const InputOptions& options = {});
     ~CMediaTransform() override;
+    int GetPinCount() override;
+    CBasePin* GetPin(int index) override; // the output is the last
+    HRESULT Stop() override;
 
 protected:
     // What the output can be with the present input and settings, best first. Asked again each time somebody looks.
@@ -229,12 +242,13 @@ protected:
     AVIOContext* BytesIo(); // the same for libavformat; made at the first call of a run, flushed after Finish, freed at the end
 
     bool WantsData() override;
+    HRESULT OnInputsChanged() override { return OutputChanged(); }
     void OnSegment(REFERENCE_TIME start, REFERENCE_TIME stop, double rate) override;
     void OnAllEnded() override;
-    CBasePin* GetOutputPin() override;
 
 private:
     friend class CMediaOutput;
+    const bool m_decodes;
     std::unique_ptr<CMediaOutput> m_output;
 };
 
@@ -250,17 +264,19 @@ public:
     ULONG GetMiscFlags() override { return AM_FILTER_MISC_FLAGS_IS_RENDERER; }
     HRESULT PauseDataFlow() override;
     HRESULT ResumeDataFlow() override;
+    HRESULT Pause() override;
     HRESULT Run(REFERENCE_TIME start) override;
 
 protected:
     virtual REFERENCE_TIME GetPosition() { return m_position; }
     void OnAllEnded() override;
-    void OnProcessed(int input, REFERENCE_TIME start) override;
+    void OnProcessed(REFERENCE_TIME start) override;
 
 private:
     friend class CSinkSeeking;
     std::unique_ptr<class CSinkSeeking> m_seeking;
     std::atomic<REFERENCE_TIME> m_position{0};
+    std::atomic<bool> m_hasEnded{false};
 };
 
 // ----------------------------------------------------------------------------------------------------------- splitter
@@ -281,9 +297,7 @@ public:
     HRESULT GetLanguage(const WCHAR** language, const WCHAR** name) override;
     HRESULT CheckMediaType(const CMediaType* type) override;
     HRESULT GetMediaType(int position, CMediaType* type) override;
-    HRESULT CompleteConnect(IPin* other) override;
-    HRESULT Active() override;
-    HRESULT Inactive() override;
+    HRESULT DecideAllocator(IMemInputPin* input, IMemAllocator** out) override;
 
 private:
     friend class CMediaSplitter;
@@ -292,7 +306,8 @@ private:
 };
 
 // One thread reads, and each output pin has a queue and a thread of its own. The reader waits while one of the queues is
-// full; pins that nobody reads don't count.
+// full; pins that nobody reads don't count. Seeking is done here: a new position counts from the next start on, and each
+// start without a new one goes back to the last.
 class CMediaSplitter : public CBaseFilter
 {
 public:
@@ -314,7 +329,8 @@ protected:
     // On the reader thread. The next unit in the order of the file, with its output's number; times in source time, which
     // starts at 0. S_FALSE at the end.
     virtual HRESULT Read(int* output, MediaUnit* unit) = 0;
-    // Go on from the last point at or before the position where decoding can start; earlier does no harm.
+    // Called at each start but the first from 0. Go on from the last point at or before the position where decoding can
+    // start; earlier does no harm.
     virtual HRESULT Seek(REFERENCE_TIME position) = 0;
     // A waiting Read, Seek or Open must end soon while it is on. With an input pin the byte reader is interrupted here.
     virtual void Interrupt(bool on);
