@@ -1,15 +1,322 @@
-#include <windows.h>
+#include "Support/TempFolder.h"
+
+#include <BuiltInModules.h>
+#include <comutils.h>
+#include <concrt.h>
 
 #include <gtest/gtest.h>
 
 #include <thread>
 
-TEST(Waiting, KeepsASignalGivenBeforeTheWait)
+namespace
 {
-    const HANDLE event = CreateEventW(nullptr, FALSE, FALSE, nullptr);
-    EXPECT_EQ(WaitForSingleObject(event, 0), WAIT_TIMEOUT);
+constexpr DWORD longTime = 20000; // far beyond what a passing test needs
+
+CAutoHandle Event(bool manual, bool signalled = false, LPCWSTR name = nullptr)
+{
+    return CAutoHandle(CreateEventW(nullptr, manual, signalled, name));
+}
+
+uintptr_t Start(unsigned (*main)(void*), void* argument = nullptr)
+{
+    return _beginthreadex(nullptr, 0, main, argument, 0, nullptr);
+}
+
+HANDLE StartProgram(std::wstring line, DWORD* id = nullptr)
+{
+    PROCESS_INFORMATION process{};
+    STARTUPINFOW startup{sizeof(startup)};
+    if (!CreateProcessW(nullptr, line.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process))
+        return nullptr;
+    CloseHandle(process.hThread);
+    if (id)
+        *id = process.dwProcessId;
+    return process.hProcess;
+}
+
+DWORD ExitCode(HANDLE process)
+{
+    DWORD code = 0;
+    EXPECT_EQ(WaitForSingleObject(process, longTime), WAIT_OBJECT_0);
+    EXPECT_TRUE(GetExitCodeProcess(process, &code));
+    CloseHandle(process);
+    return code;
+}
+
+// Waits in another thread and tells with what result it ended.
+class WaitingThread
+{
+public:
+    explicit WaitingThread(HANDLE handle)
+        : m_handle(handle), m_thread([this] { m_result = WaitForSingleObject(m_handle, longTime); })
+    {
+        // Only a wait that has begun sees a signal that is taken back at once.
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+    DWORD Join()
+    {
+        m_thread.join();
+        return m_result;
+    }
+
+private:
+    HANDLE m_handle;
+    DWORD m_result = WAIT_FAILED;
+    std::thread m_thread;
+};
+} // namespace
+
+TEST(Waiting, TakesAnAutoResetSignalOnce)
+{
+    const CAutoHandle automatic = Event(false), manual = Event(true);
+    SetEvent(automatic);
+    SetEvent(manual);
+    EXPECT_EQ(WaitForSingleObject(automatic, 0), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(automatic, 10), WAIT_TIMEOUT);
+    EXPECT_EQ(WaitForSingleObject(manual, 0), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(manual, 0), WAIT_OBJECT_0);
+    ResetEvent(manual);
+    EXPECT_EQ(WaitForSingleObject(manual, 0), WAIT_TIMEOUT);
+}
+
+TEST(Waiting, MixesAllKindsOfObjects)
+{
+    const CAutoHandle event = Event(true), semaphore(CreateSemaphoreW(nullptr, 0, 2, nullptr)),
+                      mutex(CreateMutexW(nullptr, FALSE, nullptr)),
+                      thread(reinterpret_cast<HANDLE>(Start([](void*) { return 7u; }))),
+                      process(StartProgram(L"/bin/true"));
+    EXPECT_EQ(WaitForSingleObject(thread, longTime), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(process, longTime), WAIT_OBJECT_0);
+    const HANDLE all[] = {event, semaphore, thread, mutex, process};
+    EXPECT_EQ(WaitForMultipleObjects(5, all, FALSE, longTime), WAIT_OBJECT_0 + 2); // the lowest one
+    EXPECT_EQ(WaitForMultipleObjects(5, all, TRUE, 10), WAIT_TIMEOUT);
+    ReleaseSemaphore(semaphore, 1, nullptr);
+    EXPECT_EQ(WaitForMultipleObjects(5, all, FALSE, longTime), WAIT_OBJECT_0 + 1);
+    ReleaseSemaphore(semaphore, 1, nullptr);
     SetEvent(event);
-    EXPECT_EQ(WaitForSingleObject(event, 0), WAIT_OBJECT_0);
-    EXPECT_EQ(WaitForSingleObject(event, 10), WAIT_TIMEOUT);
-    CloseHandle(event);
+    EXPECT_EQ(WaitForMultipleObjects(5, all, TRUE, longTime), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(semaphore, 0), WAIT_TIMEOUT);
+
+    const HANDLE bad[] = {event, reinterpret_cast<HANDLE>(uintptr_t{3})};
+    EXPECT_EQ(WaitForMultipleObjects(2, bad, FALSE, 0), WAIT_FAILED);
+    EXPECT_EQ(GetLastError(), static_cast<DWORD>(ERROR_INVALID_HANDLE));
+    EXPECT_EQ(MsgWaitForMultipleObjects(0, nullptr, FALSE, 5, QS_ALLINPUT), WAIT_TIMEOUT);
+}
+
+TEST(Waiting, ReleasesEveryoneWhoWaitsWhenTheSignalIsTakenBackAtOnce)
+{
+    const CAutoHandle event = Event(true);
+    WaitingThread first(event), second(event);
+    SetEvent(event);
+    ResetEvent(event);
+    EXPECT_EQ(first.Join(), WAIT_OBJECT_0);
+    EXPECT_EQ(second.Join(), WAIT_OBJECT_0);
+}
+
+TEST(Waiting, CountsSemaphores)
+{
+    const CAutoHandle semaphore(CreateSemaphoreW(nullptr, 1, 3, nullptr));
+    LONG before = -1;
+    EXPECT_TRUE(ReleaseSemaphore(semaphore, 2, &before));
+    EXPECT_EQ(before, 1);
+    EXPECT_FALSE(ReleaseSemaphore(semaphore, 1, &before));
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(WaitForSingleObject(semaphore, 0), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(semaphore, 0), WAIT_TIMEOUT);
+}
+
+TEST(Waiting, GivesMutexesToOneThreadAtATime)
+{
+    const CAutoHandle mutex(CreateMutexW(nullptr, TRUE, nullptr));
+    EXPECT_EQ(WaitForSingleObject(mutex, 0), WAIT_OBJECT_0); // a second time for the same thread
+    WaitingThread other(mutex);
+    EXPECT_TRUE(ReleaseMutex(mutex));
+    EXPECT_TRUE(ReleaseMutex(mutex));
+    EXPECT_FALSE(ReleaseMutex(mutex));
+    EXPECT_EQ(other.Join(), WAIT_OBJECT_0);
+    // That thread has ended without giving it back.
+    EXPECT_EQ(WaitForSingleObject(mutex, longTime), WAIT_ABANDONED);
+    EXPECT_TRUE(ReleaseMutex(mutex));
+    EXPECT_EQ(WaitForSingleObject(mutex, 0), WAIT_OBJECT_0);
+    ReleaseMutex(mutex);
+}
+
+TEST(Waiting, StandsManyThreads)
+{
+    // A turn goes round: whoever gets a signal passes it on, while all count under one mutex.
+    constexpr int threads = 8, rounds = 500;
+    const CAutoHandle mutex(CreateMutexW(nullptr, FALSE, nullptr)), turn = Event(false), stop = Event(true);
+    int count = 0;
+    std::vector<std::thread> all;
+    for (int i = 0; i < threads; ++i)
+        all.emplace_back([&] {
+            const HANDLE handles[] = {stop, turn};
+            while (WaitForMultipleObjects(2, handles, FALSE, longTime) == WAIT_OBJECT_0 + 1)
+            {
+                WaitForSingleObject(mutex, INFINITE);
+                const bool isLast = ++count == rounds;
+                ReleaseMutex(mutex);
+                SetEvent(isLast ? stop : turn);
+            }
+        });
+    SetEvent(turn);
+    for (std::thread& thread : all)
+        thread.join();
+    EXPECT_EQ(count, rounds);
+}
+
+TEST(Threads, KeepTheirExitCode)
+{
+    unsigned id = 0;
+    const CAutoHandle thread(reinterpret_cast<HANDLE>(_beginthreadex(
+        nullptr, 0, [](void*) { return GetCurrentThreadId(); }, nullptr, 0, &id)));
+    EXPECT_EQ(WaitForSingleObject(thread, longTime), WAIT_OBJECT_0);
+    DWORD code = 0;
+    EXPECT_TRUE(GetExitCodeThread(thread, &code));
+    EXPECT_EQ(code, id);
+    EXPECT_NE(id, GetCurrentThreadId());
+}
+
+TEST(Threads, HaveTheirOwnValues)
+{
+    const DWORD index = TlsAlloc();
+    ASSERT_NE(index, TLS_OUT_OF_INDEXES);
+    int value = 0;
+    EXPECT_TRUE(TlsSetValue(index, &value));
+    std::thread([index] { EXPECT_EQ(TlsGetValue(index), nullptr); }).join();
+    EXPECT_EQ(TlsGetValue(index), &value);
+    EXPECT_TRUE(TlsFree(index));
+}
+
+TEST(Processes, RunPrograms)
+{
+    const TempFolder folder;
+    const std::wstring script = folder.Write(L"exit with.sh", "#!/bin/sh\n[ \"$2\" = 'a b' ] && exit $1\nexit 99\n");
+    std::filesystem::permissions(Utf8FromWide(script), std::filesystem::perms::owner_all);
+    DWORD id = 0;
+    EXPECT_EQ(ExitCode(StartProgram(L"\"" + script + L"\" 5 \"a b\"", &id)), 5u);
+    EXPECT_NE(id, GetCurrentProcessId());
+    EXPECT_EQ(StartProgram(L"/no/such/program"), nullptr);
+    EXPECT_EQ(GetLastError(), static_cast<DWORD>(ERROR_FILE_NOT_FOUND));
+}
+
+TEST(Processes, RunBuiltInProgramsUntilAFileHasTheirName)
+{
+    std::wstring seen;
+    const ProgramRegistration program(L"KavoTestHost.exe", [&seen](const std::wstring& line) {
+        seen = line;
+        return static_cast<DWORD>(E_ACCESSDENIED);
+    });
+    EXPECT_EQ(ExitCode(StartProgram(L"kavotesthost.exe  A=1")), static_cast<DWORD>(E_ACCESSDENIED));
+    EXPECT_EQ(seen, L"kavotesthost.exe  A=1");
+    const TempFolder folder;
+    const std::wstring file = folder.Write(L"KavoTestHost.exe", "#!/bin/sh\nexit 3\n");
+    std::filesystem::permissions(Utf8FromWide(file), std::filesystem::perms::owner_all);
+    EXPECT_EQ(ExitCode(StartProgram(file)), 3u);
+}
+
+// ------------------------------------------------------------------------------------- names shared between processes
+namespace
+{
+std::wstring Unique(const wchar_t* name)
+{
+    return FormatText(L"Kavo\\Test/%s.%d", name, GetCurrentProcessId());
+}
+
+// Runs a test of this program that is only meant for this, in a process of its own.
+HANDLE RunOther(const std::string& test, const std::wstring& name)
+{
+    setenv("KAVO_TEST_NAME", Utf8FromWide(name).c_str(), 1);
+    return StartProgram(L"\"" + GetModuleFileName(nullptr) +
+                        L"\" --gtest_also_run_disabled_tests --gtest_brief=1 --gtest_filter=Other.DISABLED_" +
+                        WideFromUtf8(test));
+}
+
+std::wstring NameFromParent(const wchar_t* suffix = L"")
+{
+    const char* name = getenv("KAVO_TEST_NAME");
+    return WideFromUtf8(name ? name : "") + suffix;
+}
+} // namespace
+
+TEST(Other, DISABLED_AnswersEvent)
+{
+    const CAutoHandle question(OpenEventW(0, FALSE, NameFromParent(L"?").c_str()));
+    const CAutoHandle answer = Event(true, false, NameFromParent(L"!").c_str());
+    ASSERT_EQ(GetLastError(), static_cast<DWORD>(ERROR_ALREADY_EXISTS));
+    ASSERT_EQ(WaitForSingleObject(question, longTime), WAIT_OBJECT_0);
+    SetEvent(answer);
+}
+
+TEST(NamedObjects, CarryEventsBetweenProcesses)
+{
+    const std::wstring name = Unique(L"event");
+    const CAutoHandle question = Event(false, false, (name + L"?").c_str());
+    EXPECT_EQ(GetLastError(), 0u);
+    const CAutoHandle answer = Event(false, false, (name + L"!").c_str());
+    const HANDLE other = RunOther("AnswersEvent", name);
+    SetEvent(question);
+    EXPECT_EQ(WaitForSingleObject(answer, longTime), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(answer, 0), WAIT_TIMEOUT); // the first creator decided the kind
+    EXPECT_EQ(ExitCode(other), 0u);
+}
+
+TEST(Other, DISABLED_ChangesMappingAndKeepsMutex)
+{
+    const CAutoHandle mapping(OpenFileMappingW(FILE_MAP_ALL_ACCESS, FALSE, NameFromParent().c_str()));
+    char* view = static_cast<char*>(MapViewOfFile(mapping, FILE_MAP_ALL_ACCESS, 0, 0, 0));
+    ASSERT_NE(view, nullptr);
+    const HANDLE mutex = CreateMutexW(nullptr, FALSE, NameFromParent().c_str());
+    ASSERT_EQ(WaitForSingleObject(mutex, longTime), WAIT_OBJECT_0);
+    strcpy(view, "changed");
+    _exit(0); // with the mutex in hand
+}
+
+TEST(NamedObjects, ShareMemoryAndMutexesBetweenProcesses)
+{
+    const std::wstring name = Unique(L"memory");
+    EXPECT_EQ(OpenFileMappingW(FILE_MAP_READ, FALSE, name.c_str()), nullptr);
+    EXPECT_EQ(GetLastError(), static_cast<DWORD>(ERROR_FILE_NOT_FOUND));
+    const CAutoHandle mutex(CreateMutexW(nullptr, TRUE, name.c_str()));
+    char* view = nullptr;
+    {
+        const CAutoHandle mapping(
+            CreateFileMappingW(INVALID_HANDLE_VALUE, nullptr, PAGE_READWRITE, 0, 20, name.c_str()));
+        EXPECT_EQ(GetLastError(), 0u);
+        view = static_cast<char*>(MapViewOfFile(mapping, FILE_MAP_ALL_ACCESS, 0, 0, 20));
+        ASSERT_NE(view, nullptr);
+        EXPECT_EQ(std::string(view, 20), std::string(20, '\0'));
+    }
+    // The view keeps the mapping.
+    const HANDLE other = RunOther("ChangesMappingAndKeepsMutex", name);
+    EXPECT_EQ(WaitForSingleObject(other, 200), WAIT_TIMEOUT);
+    EXPECT_STREQ(view, "");
+    ReleaseMutex(mutex);
+    EXPECT_EQ(ExitCode(other), 0u);
+    EXPECT_STREQ(view, "changed");
+    EXPECT_EQ(WaitForSingleObject(mutex, longTime), WAIT_ABANDONED);
+    ReleaseMutex(mutex);
+
+    EXPECT_TRUE(UnmapViewOfFile(view));
+    EXPECT_FALSE(UnmapViewOfFile(view));
+    EXPECT_EQ(OpenFileMappingW(FILE_MAP_READ, FALSE, name.c_str()), nullptr);
+}
+
+// ------------------------------------------------------------------------------------------------ concurrency runtime
+TEST(ConcurrencyEvent, ReleasesWhoWaitsAndKeepsItsState)
+{
+    Concurrency::event event;
+    EXPECT_EQ(event.wait(0), Concurrency::COOPERATIVE_WAIT_TIMEOUT);
+    size_t results[2] = {1, 1};
+    Concurrency::task_group tasks;
+    for (size_t& result : results)
+        tasks.run([&event, &result] { result = event.wait(); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    event.set();
+    event.reset();
+    tasks.wait();
+    EXPECT_EQ(results[0] + results[1], 0u);
+    EXPECT_EQ(event.wait(5), Concurrency::COOPERATIVE_WAIT_TIMEOUT);
+    event.set();
+    EXPECT_EQ(event.wait(0), 0u);
 }
