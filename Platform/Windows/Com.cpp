@@ -156,6 +156,9 @@ public:
         if (!out)
             return E_POINTER;
         *out = nullptr;
+        // An outer object must ask for IUnknown, else it could not hold the inner one.
+        if (outer && id != IUnknown::iid)
+            return CLASS_E_NOAGGREGATION;
         return AtlGuard([&] { return m_create(outer, id, out); });
     }
     HRESULT LockServer(BOOL) override { return S_OK; }

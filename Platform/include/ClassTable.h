@@ -62,8 +62,6 @@ template <class T> HRESULT CreateComponent(IUnknown* outer, REFIID id, void** ou
         if (!out)
             return E_POINTER;
         *out = nullptr;
-        if (outer && id != IUnknown::iid)
-            return E_NOINTERFACE;
         HRESULT hr = S_OK;
         IUnknown* inner = (new T(outer, &hr))->GetNonDelegatingUnknown();
         inner->AddRef();
