@@ -13,6 +13,7 @@ using namespace KMTProfile;
 namespace
 {
 constexpr LONG FormatVersion = 2;
+constexpr LONG MostStreams = 256; // of one kind: a text from outside must not fill the memory
 
 struct Section
 {
@@ -186,6 +187,8 @@ try
         const auto section =
             std::ranges::find_if(Sections, [&name](const Section& known) { return IsEqualString(known.name, name); });
         const StreamKind kind = section == std::end(Sections) ? StreamKind_General : section->kind;
+        if (m_schema->GetStreamCount(kind) == MostStreams)
+            return E_FAIL;
         m_schema->CreateStreamProperties(kind);
         const LONG count = m_schema->GetStreamCount(kind);
         return count == 0 ? S_OK : ReadPropertySection(*m_schema, kind, count - 1, pSection);
