@@ -1,0 +1,310 @@
+// Transcodes one file: a small client of the engine, and the example of how to use it.
+#include <KMTProfiles.h>
+#include <KMTTranscoders.h>
+#include <comutils.h>
+
+#include <algorithm>
+#include <clocale>
+#include <csignal>
+#include <cstdio>
+#include <optional>
+#include <unistd.h>
+
+namespace
+{
+volatile std::sig_atomic_t g_cancel = 0;
+
+struct Failure
+{
+    std::wstring text;
+};
+void Check(HRESULT hr, const std::wstring& text)
+{
+    if (FAILED(hr))
+        throw Failure{text};
+}
+
+struct OutputType
+{
+    const wchar_t* extension;
+    const wchar_t* profileType;
+};
+constexpr OutputType outputTypes[] = {
+    {L"wav", KMT_PROFILETYPE_AUDIO_WAVE},  {L"mp3", KMT_PROFILETYPE_AUDIO_MP3},
+    {L"m4a", KMT_PROFILETYPE_AUDIO_AAC},   {L"aac", KMT_PROFILETYPE_AUDIO_AAC},
+    {L"flac", KMT_PROFILETYPE_AUDIO_FLAC}, {L"ogg", KMT_PROFILETYPE_AUDIO_OGG_VORBIS},
+    {L"aiff", KMT_PROFILETYPE_AUDIO_AIFF}, {L"aif", KMT_PROFILETYPE_AUDIO_AIFF},
+    {L"ac3", KMT_PROFILETYPE_AUDIO_AC3},   {L"ape", KMT_PROFILETYPE_AUDIO_APE},
+};
+
+const wchar_t* ProfileTypeFor(const std::wstring& output)
+{
+    const size_t dot = output.rfind(L'.');
+    const std::wstring extension = dot == std::wstring::npos ? L"" : output.substr(dot + 1);
+    std::wstring known;
+    for (const OutputType& type : outputTypes)
+    {
+        if (_wcsicmp(extension.c_str(), type.extension) == 0)
+            return type.profileType;
+        known += std::wstring(known.empty() ? L"" : L", ") + type.extension;
+    }
+    throw Failure{output + L": no format for this extension; known are " + known};
+}
+
+std::wstring Text(CComVariant value)
+{
+    return SUCCEEDED(value.ChangeType(VT_BSTR)) && value.bstrVal ? value.bstrVal : L"";
+}
+
+// What a property can be set to, for the message about a refused value.
+std::wstring AllowedValues(IKMProfilePropertyContainer* properties, BSTR name)
+{
+    CComPtr<IKMProfilePropertyValues> values;
+    CComBSTR kind;
+    if (FAILED(properties->GetSchemaRestriction(name, &values)) || FAILED(values->GetRestrictionType(&kind)))
+        return L"nothing";
+    if (kind == L"RestrictionType.Range")
+    {
+        CComVariant minimum, maximum;
+        values->GetMinimum(&minimum);
+        values->GetMaximum(&maximum);
+        return Text(minimum) + L" to " + Text(maximum);
+    }
+    std::wstring text;
+    CComPtr<IKMVariantList> list;
+    LONG count = 0;
+    if (kind == L"RestrictionType.List" && SUCCEEDED(values->GetValueList(&list)) && SUCCEEDED(list->GetCount(&count)))
+    {
+        for (LONG i = 0; i < count; ++i)
+        {
+            CComVariant value;
+            list->GetItem(i, &value);
+            text += (i ? L", " : L"") + Text(value);
+        }
+    }
+    return text.empty() ? L"any value of its type" : text;
+}
+
+// Sets "PROPERTY=VALUE" in the section of the profile that has the property.
+void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setting)
+{
+    const size_t equals = setting.find(L'=');
+    if (equals == std::wstring::npos)
+        throw Failure{L"--set takes PROPERTY=VALUE, not " + setting};
+    const CComBSTR name(setting.substr(0, equals));
+    CComPtr<IKMProfilePropertyContainer> sections[3];
+    profile->GetGeneralProperties(&sections[0]);
+    profile->GetVideoStreamProperties(0, &sections[1]);
+    profile->GetAudioStreamProperties(0, &sections[2]);
+    std::wstring known;
+    for (IKMProfilePropertyContainer* section : sections)
+    {
+        VARIANT_BOOL has = VARIANT_FALSE;
+        if (!section)
+            continue;
+        if (SUCCEEDED(section->HasProperty(name, &has)) && has)
+        {
+            CComBSTR type;
+            section->GetValueType(name, &type);
+            CComVariant value(setting.substr(equals + 1).c_str());
+            const VARTYPE wanted = type == L"ValueType.Int64" ? VT_I8 : type == L"ValueType.Double" ? VT_R8 : VT_BSTR;
+            if (FAILED(value.ChangeType(wanted)) || FAILED(section->SetValue(name, value)))
+                throw Failure{setting + L": not possible; allowed are " + AllowedValues(section, name)};
+            return;
+        }
+        LONG count = 0;
+        section->GetCount(&count);
+        for (LONG i = 0; i < count; ++i)
+        {
+            CComBSTR other;
+            section->GetName(i, &other);
+            known += L"\n  " + other.Text() + L": " + AllowedValues(section, other);
+        }
+    }
+    throw Failure{name.Text() + L": no such property; there are" + known};
+}
+
+std::wstring ErrorText(KMT_Error code)
+{
+    switch (code)
+    {
+    case KMT_Error_NotValidSource:
+    case KMT_Error_CannotUseSource:
+        return L"the source can't be read";
+    case KMT_Error_NotValidProfile:
+        return L"the settings don't fit the format";
+    case KMT_Error_NotValidPath:
+    case KMT_Error_NotValidTarget:
+        return L"the target can't be written";
+    case KMT_Error_NotEnoughSpace:
+        return L"there is not enough space for the target";
+    case KMT_Error_BuildEncoderGraph:
+        return L"the source can't be converted to this format";
+    case KMT_Error_ComponentMissing:
+        return L"a component for this format is missing";
+    case KMT_Error_FileExists:
+        return L"the target exists";
+    case KMT_Error_CopyProtected:
+        return L"the source is copy protected";
+    default:
+        return L"the conversion failed";
+    }
+}
+
+template <class T> CComPtr<T> Option(IKMTranscoderOptions* options, const wchar_t* key)
+{
+    CComVariant value;
+    CComPtr<T> option;
+    if (!options || FAILED(options->GetOption(CComBSTR(key), &value)) ||
+        FAILED(CComUtils::CopyVariantToComPointer(&value, &option)))
+        throw Failure{std::wstring(L"the engine has no option ") + key};
+    return option;
+}
+template <class T, class Owner> CComPtr<T> Configurator(Owner* owner, const wchar_t* name)
+{
+    CComVariant value;
+    CComPtr<T> configurator;
+    Check(owner->GetConfigurator(CComBSTR(name), &value), std::wstring(L"the engine has no ") + name);
+    Check(CComUtils::CopyVariantToComPointer(&value, &configurator), std::wstring(L"the engine has no ") + name);
+    return configurator;
+}
+
+struct Arguments
+{
+    std::wstring input, output;
+    std::vector<std::wstring> settings;
+    std::optional<std::pair<double, double>> range; // seconds
+};
+
+void Transcode(const Arguments& arguments)
+{
+    CComPtr<IKMTranscoderManager> manager;
+    Check(manager.CoCreateInstance(CLSID_KMTranscoderManager), L"the engine can't be loaded");
+    CComPtr<IKMTranscoder> transcoder;
+    Check(manager->CreateTranscoder(CComBSTR(KMT_TRANSCODERID_FILE), &transcoder), L"the engine can't convert files");
+
+    // The source becomes an item with options of its own.
+    CComPtr<IKMTranscoderSource> source;
+    Check(transcoder->GetSource(&source), L"the engine takes no sources");
+    const auto files = Configurator<IKMTranscoderConfiguratorSourceFilesList>(source.p, KMT_CONFIGURATOR_SOURCE_FILESLIST);
+    Check(files->AddFile(-1, CComBSTR(arguments.input)), arguments.input + L": no media file that can be read");
+    CComPtr<IKMTranscoderItemConfigurator> root, item;
+    CComBSTR itemName;
+    Check(transcoder->GetItemConfigurator(&root), L"the engine lists no items");
+    Check(root->GetChildName(0, &itemName), L"the engine lists no items");
+    Check(root->GetChild(itemName, &item), L"the engine lists no items");
+    CComPtr<IKMTranscoderOptions> options;
+    Check(item->GetItemOptions(&options), L"the item has no options");
+
+    // The profile says what comes out.
+    CComPtr<IKMProfileFactoryGeneric> factory;
+    CComPtr<IKMTranscoderProfileGeneric> profile;
+    Check(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), L"the engine makes no profiles");
+    Check(factory->CreateProfile(CComBSTR(ProfileTypeFor(arguments.output)), &profile), L"the engine has no such format");
+    for (const std::wstring& setting : arguments.settings)
+        SetProperty(profile, setting);
+    Check(Option<IKMTranscoderOptionGenericProfile>(options, KMT_OPTION_GENERICPROFILE)->SetProfile(profile),
+          arguments.output + L": the source can't be converted to this format");
+    const std::wstring target = GetFullPathName(arguments.output);
+    Check(Option<IKMTranscoderOptionSetOutputFileName>(options, KMT_OPTION_SETOUTPUTFILENAME)
+              ->SetOutputFileName(CComBSTR(target), VARIANT_FALSE),
+          arguments.output + L": not a possible name");
+    if (arguments.range)
+    {
+        const auto units = [](double seconds) { return seconds < 0 ? -1 : static_cast<LONGLONG>(seconds * 10'000'000); };
+        Check(Option<IKMTranscoderOptionRange>(options, KMT_OPTION_RANGE)
+                  ->SetRange(units(arguments.range->first), units(arguments.range->second)),
+              arguments.input + L": the range is not possible");
+    }
+
+    // The start returns at once; the progress tree tells the rest.
+    Check(transcoder->StartTranscoder(), arguments.input + L": the conversion can't be started");
+    CComPtr<IKMTranscoderProgress> progress, job;
+    Check(transcoder->GetProgress(&progress), L"the engine tells no progress");
+    Check(progress->GetChild(0, &job), L"the engine tells no progress");
+    const bool terminal = isatty(STDERR_FILENO);
+    TranscoderJobState state = TranscoderJobState_Pending;
+    for (bool cancelled = false; SUCCEEDED(job->GetJobState(&state)) && state < TranscoderJobState_Finished; Sleep(20))
+    {
+        double done = 0;
+        if (terminal && SUCCEEDED(job->GetProgress(&done)))
+            std::fprintf(stderr, "\r%3d %%", static_cast<int>(done * 100));
+        if (g_cancel && !std::exchange(cancelled, true))
+            transcoder->CancelTranscoder();
+    }
+    if (terminal)
+        std::fputs("\r     \r", stderr);
+    if (state == TranscoderJobState_Aborted)
+        throw Failure{arguments.output + L": cancelled"};
+    if (state != TranscoderJobState_Finished)
+    {
+        CComPtr<IKMTranscoderOptions> report;
+        KMT_Error code = KMT_Error_General;
+        job->GetOptions(&report);
+        Option<IKMTranscoderProgressOptionErrorReport>(report, KMT_OPTION_ERROR_REPORT)->GetErrorCode(&code);
+        const bool ofTarget = code == KMT_Error_NotValidPath || code == KMT_Error_NotValidTarget ||
+                              code == KMT_Error_NotEnoughSpace || code == KMT_Error_FileExists;
+        throw Failure{(ofTarget ? arguments.output : arguments.input) + L": " + ErrorText(code)};
+    }
+}
+
+constexpr char usage[] = "usage: transcode [--set PROPERTY=VALUE]... [--range FROM-TO] INPUT OUTPUT\n";
+
+Arguments Parse(int count, char** values)
+{
+    Arguments arguments;
+    std::vector<std::wstring> names;
+    for (int i = 1; i < count; ++i)
+    {
+        const std::string_view option = values[i];
+        if ((option == "--set" || option == "--range") && i + 1 < count)
+        {
+            const std::wstring value = WideFromUtf8(values[++i]);
+            if (option == "--set")
+            {
+                arguments.settings.push_back(value);
+                continue;
+            }
+            const wchar_t* at = value.c_str();
+            const double from = WideToDouble(at, &at);
+            if (*at++ != L'-')
+                throw Failure{L"--range takes FROM-TO in seconds, not " + value};
+            const double to = *at ? WideToDouble(at, &at) : -1;
+            if (*at || (to >= 0 && to <= from))
+                throw Failure{L"--range takes FROM-TO in seconds, not " + value};
+            arguments.range = {from, to};
+        }
+        else if (option.starts_with("--"))
+            throw Failure{WideFromUtf8(usage)};
+        else
+            names.push_back(WideFromUtf8(option));
+    }
+    if (names.size() != 2)
+        throw Failure{WideFromUtf8(usage)};
+    arguments.input = names[0];
+    arguments.output = names[1];
+    return arguments;
+}
+} // namespace
+
+int main(int count, char** values)
+{
+    std::setlocale(LC_ALL, "");
+    std::signal(SIGINT, [](int) { g_cancel = 1; });
+    try
+    {
+        CoInitializeEx(nullptr, COINIT_MULTITHREADED);
+        Transcode(Parse(count, values));
+        return 0;
+    }
+    catch (const Failure& failure)
+    {
+        const std::string text = Utf8FromWide(failure.text);
+        std::fprintf(stderr, "%s%s", text.c_str(), text.ends_with('\n') ? "" : "\n");
+    }
+    catch (const std::exception& exception)
+    {
+        std::fprintf(stderr, "%s\n", exception.what());
+    }
+    return 1;
+}
