@@ -1,19 +1,279 @@
 #include "KMTTranscoder/GraphBuilders/KMTTranscoderDirectShowGraphFactoryRegistry.h"
 
-// There are no factories yet, so there is no registry to hand out.
+#include "Runtime/Foundation.h"
+#include "Runtime/KMRuntimeLogger.h"
+
+namespace
+{
+CComCriticalSection g_singletonLock; // guards the two below
+std::unique_ptr<CKMTTranscoderDirectShowGraphFactoryRegistry> g_pInstance;
+ULONG g_nReferences = 0;
+
+struct EncoderFactoryEntry
+{
+    const wchar_t* wszProfileType;
+    std::unique_ptr<IKMTEncoderGraphFactory> (*create)();
+};
+constexpr EncoderFactoryEntry encoderFactories[] = {
+    {KMT_PROFILETYPE_AUDIO_MP3, GraphBuilders::CreateEncoderGraphFactoryMp3},
+    {KMT_PROFILETYPE_AUDIO_MP3HD, GraphBuilders::CreateEncoderGraphFactoryMp3Hd},
+    {KMT_PROFILETYPE_AUDIO_WAVE, GraphBuilders::CreateEncoderGraphFactoryWave},
+    {KMT_PROFILETYPE_AUDIO_AAC, GraphBuilders::CreateEncoderGraphFactoryAAC},
+    {KMT_PROFILETYPE_AUDIO_OGG_VORBIS, GraphBuilders::CreateEncoderGraphFactoryOGGVorbis},
+    {KMT_PROFILETYPE_AUDIO_FLAC, GraphBuilders::CreateEncoderGraphFactoryFlac},
+    {KMT_PROFILETYPE_AUDIO_AIFF, GraphBuilders::CreateEncoderGraphFactoryAIFF},
+    {KMT_PROFILETYPE_AUDIO_AC3, GraphBuilders::CreateEncoderGraphFactoryAC3},
+    {KMT_PROFILETYPE_AUDIO_APE, GraphBuilders::CreateEncoderGraphFactoryAPE},
+};
+
+// The first object of a list whose predicate holds.
+template <class List, class Predicate> auto FindFirst(const List& list, Predicate&& predicate)
+{
+    KM_PROFILE_SCOPE();
+    for (const auto& object : list)
+        if (object && predicate(*object))
+            return object.get();
+    return decltype(list.front().get()){};
+}
+
+HRESULT ReadProfileType(const CProfileWrapper& profileWrapper, CComBSTR& bstrProfileType)
+{
+    const HRESULT hr = profileWrapper.GetProfileType(&bstrProfileType);
+    return FAILED(hr) ? hr : IsEmptyString(bstrProfileType) ? E_INVALIDARG : S_OK;
+}
+} // namespace
+
 HRESULT CKMTTranscoderDirectShowGraphFactoryRegistry::GetTranscoderDirectShowGraphFactoryRegistry(
-    CKMTTranscoderDirectShowGraphFactoryRegistry** out)
+    CKMTTranscoderDirectShowGraphFactoryRegistry** ppRegistry)
+try
 {
-    *out = nullptr;
-    return E_NOTIMPL;
+    KM_PROFILE_SCOPE();
+    const std::lock_guard lock(g_singletonLock);
+    if (!ppRegistry)
+        return E_POINTER;
+    *ppRegistry = nullptr;
+    if (!g_pInstance)
+        g_pInstance.reset(new CKMTTranscoderDirectShowGraphFactoryRegistry);
+    ++g_nReferences;
+    *ppRegistry = g_pInstance.get();
+    return S_OK;
+}
+KM_END_METHOD
+
+ULONG CKMTTranscoderDirectShowGraphFactoryRegistry::ReleaseTranscoderDirectShowGraphFactoryRegistry()
+{
+    const std::lock_guard lock(g_singletonLock);
+    if (g_nReferences > 0 && --g_nReferences == 0)
+        g_pInstance.reset();
+    return g_nReferences;
 }
 
-void CKMTTranscoderDirectShowGraphFactoryRegistry::ReleaseTranscoderDirectShowGraphFactoryRegistry() {}
-
-HRESULT CKMTTranscoderDirectShowGraphFactoryRegistry::CreateValidProfileFromProfile(IKMTranscoderOptions*,
-                                                                                    IKMRTTObjectInfo*,
-                                                                                    IKMTranscoderProfile*,
-                                                                                    IKMTranscoderProfile**)
+CKMTTranscoderDirectShowGraphFactoryRegistry::CKMTTranscoderDirectShowGraphFactoryRegistry()
 {
-    return E_NOTIMPL;
+    KM_PROFILE_SCOPE();
+    m_sourceFactories.push_back(GraphBuilders::CreateSourceGraphFactoryDefault());
+    m_transformFactories.push_back(GraphBuilders::CreateTransformGraphFactoryDecode());
+    m_transformFactories.push_back(GraphBuilders::CreateTransformGraphFactorySoundProc());
+    for (const EncoderFactoryEntry& entry : encoderFactories)
+        m_encoderFactories.emplace(entry.wszProfileType, entry.create());
+    m_readerProviders.push_back(GraphBuilders::CreateSequentialReaderProviderCustomFileWriter());
+    m_streamTargets.push_back(GraphBuilders::CreateStreamTargetConfiguratorCustomFileWriter());
+    m_uriTargets.push_back(GraphBuilders::CreateUriTargetConfiguratorIFileSinkFilter());
 }
+
+IKMTEncoderGraphFactory*
+CKMTTranscoderDirectShowGraphFactoryRegistry::FindEncoderFactory(const wchar_t* wszProfileType) const
+{
+    const auto found = m_encoderFactories.find(wszProfileType ? wszProfileType : L"");
+    return found == m_encoderFactories.end() ? nullptr : found->second.get();
+}
+
+HRESULT CKMTTranscoderDirectShowGraphFactoryRegistry::BuildSourceGraph(
+    IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo, CProfileWrapper& profileWrapper,
+    IGraphBuilder* pGraph, PinList& videoPinList, PinList& audioPinList, PinList& subpicturePinList)
+try
+{
+    KM_PROFILE_SCOPE();
+    if (!pObjectInfo || !pGraph)
+        return E_POINTER;
+    CComBSTR bstrProfileType;
+    profileWrapper.GetProfileType(&bstrProfileType);
+    const std::lock_guard lock(m_lock);
+    IKMTSourceGraphFactory* pFactory = FindFirst(m_sourceFactories, [&](IKMTSourceGraphFactory& factory) {
+        return factory.IsSourceSupported(pOptions, pObjectInfo, bstrProfileType, profileWrapper);
+    });
+    return pFactory ? pFactory->CreateSourceGraph(pOptions, pObjectInfo, bstrProfileType, profileWrapper, pGraph,
+                                                  videoPinList, audioPinList, subpicturePinList)
+                    : E_FAIL;
+}
+KM_END_METHOD
+
+HRESULT CKMTTranscoderDirectShowGraphFactoryRegistry::AppendTransformGraph(
+    IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo, CProfileWrapper& profileWrapper,
+    IGraphBuilder* pGraph, PinList& videoPinList, PinList& audioPinList)
+try
+{
+    KM_PROFILE_SCOPE();
+    if (!pObjectInfo || !pGraph)
+        return E_POINTER;
+    CComBSTR bstrProfileType;
+    KM_TRY(ReadProfileType(profileWrapper, bstrProfileType));
+    const std::lock_guard lock(m_lock);
+    for (const auto& pFactory : m_transformFactories)
+        KM_TRY(pFactory->CreateTransformGraph(pOptions, pObjectInfo, profileWrapper, pGraph, videoPinList,
+                                              audioPinList));
+    return S_OK;
+}
+KM_END_METHOD
+
+HRESULT CKMTTranscoderDirectShowGraphFactoryRegistry::AppendEncoderGraph(
+    IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo, CProfileWrapper& profileWrapper,
+    IGraphBuilder* pGraph, PinList& videoPinList, PinList& audioPinList, PinList& subpicturePinList,
+    IBaseFilter** ppFileSinkFilter)
+try
+{
+    KM_PROFILE_SCOPE();
+    HRESULT hr = S_OK;
+    KM_HRESULT_SCOPE(&hr);
+    if (ppFileSinkFilter)
+        *ppFileSinkFilter = nullptr;
+    CComBSTR bstrProfileType;
+    hr = [&]() -> HRESULT {
+        KM_CHECK_POINTER(pObjectInfo);
+        KM_CHECK_POINTER(pGraph);
+        KM_CHECK_RETVAL(ppFileSinkFilter);
+        KM_CHECK_CALL(profileWrapper.GetProfileType(&bstrProfileType));
+        KM_CHECK_CONDITION(!::IsEmptyString(bstrProfileType), E_INVALIDARG);
+        return S_OK;
+    }();
+    if (FAILED(hr))
+        return hr;
+
+    const std::lock_guard lock(m_lock);
+    IKMTEncoderGraphFactory* pFactory = FindEncoderFactory(bstrProfileType);
+    if (pFactory && pFactory->CanCreateEncoderGraph(pOptions, pObjectInfo, bstrProfileType, profileWrapper))
+    {
+        hr = KM_CALL(pFactory->CreateEncoderGraph(pOptions, pObjectInfo, bstrProfileType, profileWrapper, pGraph,
+                                                  videoPinList, audioPinList, subpicturePinList, ppFileSinkFilter));
+    }
+    else
+    {
+        KM_LOG(Error, L"No suitable encoder graph factory found for the profile");
+        hr = E_FAIL;
+    }
+    if (KMRuntimeLogger::IsLoggerAvailable())
+    {
+        CComBSTR bstrXml;
+        if (SUCCEEDED(profileWrapper.GetXml(&bstrXml)) && !IsEmptyString(bstrXml))
+            KM_LOG(Info, L"%s", bstrXml);
+    }
+    return hr;
+}
+KM_END_METHOD
+
+bool CKMTTranscoderDirectShowGraphFactoryRegistry::IsSourceSupported(IKMTranscoderOptions* pOptions,
+                                                                     IKMRTTObjectInfo* pObjectInfo,
+                                                                     CProfileWrapper& profileWrapper)
+{
+    KM_PROFILE_SCOPE();
+    CComBSTR bstrProfileType;
+    if (!pObjectInfo || FAILED(ReadProfileType(profileWrapper, bstrProfileType)))
+        return false;
+    const std::lock_guard lock(m_lock);
+    return FindFirst(m_sourceFactories, [&](IKMTSourceGraphFactory& factory) {
+               return factory.IsSourceSupported(pOptions, pObjectInfo, bstrProfileType, profileWrapper);
+           }) != nullptr;
+}
+
+bool CKMTTranscoderDirectShowGraphFactoryRegistry::IsEncodingSupported(IKMTranscoderOptions* pOptions,
+                                                                       IKMRTTObjectInfo* pObjectInfo,
+                                                                       CProfileWrapper& profileWrapper)
+{
+    KM_PROFILE_SCOPE();
+    CComBSTR bstrProfileType;
+    if (!pObjectInfo || FAILED(ReadProfileType(profileWrapper, bstrProfileType)))
+        return false;
+    const std::lock_guard lock(m_lock);
+    IKMTEncoderGraphFactory* pFactory = FindEncoderFactory(bstrProfileType);
+    return pFactory && pFactory->CanCreateEncoderGraph(pOptions, pObjectInfo, bstrProfileType, profileWrapper);
+}
+
+HRESULT CKMTTranscoderDirectShowGraphFactoryRegistry::CreateValidProfileFromProfile(
+    IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo, IKMTranscoderProfile* pProfile,
+    IKMTranscoderProfile** ppProfileNew)
+try
+{
+    KM_PROFILE_SCOPE();
+    if (!pObjectInfo || !pProfile)
+        return E_POINTER;
+    CComBSTR bstrProfileType;
+    KM_TRY(pProfile->GetType(&bstrProfileType));
+    if (IsEmptyString(bstrProfileType))
+        return E_INVALIDARG;
+
+    const std::lock_guard lock(m_lock);
+    CComPtr<IKMTranscoderProfile> pClone;
+    KM_TRY(pProfile->CloneProfile(&pClone));
+
+    IKMTSourceGraphFactory* pSource = FindFirst(m_sourceFactories, [&](IKMTSourceGraphFactory& factory) {
+        return factory.CanValidateProfile(pOptions, pObjectInfo, bstrProfileType, pClone);
+    });
+    if (!pSource)
+        return E_FAIL;
+    KM_TRY(pSource->ValidateProfile(pOptions, pObjectInfo, bstrProfileType, pClone));
+
+    for (const auto& pTransform : m_transformFactories)
+        if (pTransform->CanValidateProfile(pOptions, pObjectInfo, pClone))
+            KM_TRY(pTransform->ValidateProfile(pOptions, pObjectInfo, pClone));
+
+    IKMTEncoderGraphFactory* pEncoder = FindEncoderFactory(bstrProfileType);
+    if (!pEncoder || !pEncoder->CanValidateProfile(pOptions, pObjectInfo, bstrProfileType, pClone))
+        return E_FAIL;
+    KM_TRY(pEncoder->ValidateProfile(pOptions, pObjectInfo, bstrProfileType, pClone));
+    return pClone.CopyTo(ppProfileNew);
+}
+KM_END_METHOD
+
+HRESULT CKMTTranscoderDirectShowGraphFactoryRegistry::SetOutputStream(IBaseFilter* pFileSinkFilter, IStream* pStream)
+try
+{
+    KM_PROFILE_SCOPE();
+    if (!pFileSinkFilter)
+        return E_POINTER;
+    const std::lock_guard lock(m_lock);
+    IKMTStreamTargetConfigurator* pTarget = FindFirst(m_streamTargets, [&](IKMTStreamTargetConfigurator& target) {
+        return target.CanConfigureStreamTarget(pFileSinkFilter);
+    });
+    return pTarget ? pTarget->ConfigureStreamTarget(pFileSinkFilter, pStream) : E_FAIL;
+}
+KM_END_METHOD
+
+HRESULT CKMTTranscoderDirectShowGraphFactoryRegistry::SetOutputUri(IBaseFilter* pFileSinkFilter, BSTR bstrUri)
+try
+{
+    KM_PROFILE_SCOPE();
+    if (!pFileSinkFilter)
+        return E_POINTER;
+    const std::lock_guard lock(m_lock);
+    IKMTUriTargetConfigurator* pTarget = FindFirst(m_uriTargets, [&](IKMTUriTargetConfigurator& target) {
+        return target.CanConfigureUriTarget(pFileSinkFilter, bstrUri);
+    });
+    return pTarget ? pTarget->ConfigureUriTarget(pFileSinkFilter, bstrUri) : E_FAIL;
+}
+KM_END_METHOD
+
+HRESULT CKMTTranscoderDirectShowGraphFactoryRegistry::GetSequentialReader(IBaseFilter* pFileSinkFilter,
+                                                                          IKMPCSequentialReader** ppReader)
+try
+{
+    KM_PROFILE_SCOPE();
+    KM_OUT(ppReader);
+    if (!pFileSinkFilter)
+        return E_POINTER;
+    const std::lock_guard lock(m_lock);
+    IKMTSequentialReaderProvider* pProvider = FindFirst(m_readerProviders, [&](IKMTSequentialReaderProvider& provider) {
+        return provider.CanProvideSequentialReader(pFileSinkFilter);
+    });
+    return pProvider ? pProvider->ProvideSequentialReader(pFileSinkFilter, ppReader) : E_FAIL;
+}
+KM_END_METHOD

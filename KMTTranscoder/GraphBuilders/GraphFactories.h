@@ -1,0 +1,127 @@
+// The stages of a graph: a source factory builds its beginning, every transform factory extends it, one encoder factory,
+// chosen by the profile type, ends it with the sink filter. Small objects then bind the sink to its target.
+//
+// The registry owns all of them and calls them under its lock. The pin lists pass from stage to stage: the source's
+// output pins, then the pins behind the filters of each transform.
+#pragma once
+
+#include "Helper/DirectShowHelper.h"
+#include "Interfaces/KMTItems.h"
+#include "Interfaces/KMTOptions.h"
+#include "KMTTranscoder/ProfileSchema/ProfileWrapper.h"
+
+using DirectShowHelper::PinList;
+struct IKMPCSequentialReader;
+
+class IKMTEncoderGraphFactory
+{
+public:
+    virtual ~IKMTEncoderGraphFactory() = default;
+    virtual bool CanCreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                                       const wchar_t* wszProfileType, CProfileWrapper& profileWrapper) = 0;
+    virtual HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                                       const wchar_t* wszProfileType, CProfileWrapper& profileWrapper,
+                                       IGraphBuilder* pGraph, PinList& videoPinList, PinList& audioPinList,
+                                       PinList& subpicturePinList, IBaseFilter** ppSinkFilter) = 0;
+    virtual bool CanValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                                    const wchar_t* wszProfileType, IKMTranscoderProfile* pProfile) = 0;
+    virtual HRESULT ValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                                    const wchar_t* wszProfileType, IKMTranscoderProfile* pProfile) = 0;
+};
+
+class IKMTSourceGraphFactory
+{
+public:
+    virtual ~IKMTSourceGraphFactory() = default;
+    virtual bool IsSourceSupported(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                                   const wchar_t* wszProfileType, CProfileWrapper& profileWrapper) = 0;
+    virtual HRESULT CreateSourceGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                                      const wchar_t* wszProfileType, CProfileWrapper& profileWrapper,
+                                      IGraphBuilder* pGraph, PinList& videoPinList, PinList& audioPinList,
+                                      PinList& subpicturePinList) = 0;
+    virtual bool CanValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                                    const wchar_t* wszProfileType, IKMTranscoderProfile* pProfile) = 0;
+    virtual HRESULT ValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                                    const wchar_t* wszProfileType, IKMTranscoderProfile* pProfile) = 0;
+};
+
+class IKMTTransformGraphFactory
+{
+public:
+    virtual ~IKMTTransformGraphFactory() = default;
+    virtual HRESULT CreateTransformGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                                         CProfileWrapper& profileWrapper, IGraphBuilder* pGraph, PinList& videoPinList,
+                                         PinList& audioPinList) = 0;
+    virtual bool CanValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo,
+                                    IKMTranscoderProfile* pProfile)
+    {
+        return pObjectInfo && pProfile;
+    }
+    virtual HRESULT ValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo*, IKMTranscoderProfile*) { return S_OK; }
+};
+
+class IKMTStreamTargetConfigurator
+{
+public:
+    virtual ~IKMTStreamTargetConfigurator() = default;
+    virtual bool CanConfigureStreamTarget(IBaseFilter* pSinkFilter) = 0;
+    virtual HRESULT ConfigureStreamTarget(IBaseFilter* pSinkFilter, IStream* pStream) = 0;
+};
+
+class IKMTUriTargetConfigurator
+{
+public:
+    virtual ~IKMTUriTargetConfigurator() = default;
+    virtual bool CanConfigureUriTarget(IBaseFilter* pSinkFilter, BSTR bstrUri) = 0;
+    virtual HRESULT ConfigureUriTarget(IBaseFilter* pSinkFilter, BSTR bstrUri) = 0;
+};
+
+class IKMTSequentialReaderProvider
+{
+public:
+    virtual ~IKMTSequentialReaderProvider() = default;
+    virtual bool CanProvideSequentialReader(IBaseFilter* pSinkFilter) = 0;
+    virtual HRESULT ProvideSequentialReader(IBaseFilter* pSinkFilter, IKMPCSequentialReader** ppReader) = 0;
+};
+
+// What the encoder factories of one profile type have in common: how they are chosen and how they check a profile.
+class CKMTEncoderGraphFactoryBase : public IKMTEncoderGraphFactory
+{
+public:
+    CKMTEncoderGraphFactoryBase(const wchar_t* wszKey, ProfileHelperKind kind) : m_wszKey(wszKey), m_kind(kind) {}
+    bool CanCreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                               const wchar_t* wszProfileType, CProfileWrapper& profileWrapper) override;
+    bool CanValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                            const wchar_t* wszProfileType, IKMTranscoderProfile* pProfile) override;
+    HRESULT ValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                            const wchar_t* wszProfileType, IKMTranscoderProfile* pProfile) override;
+
+protected:
+    bool IsMyType(const wchar_t* wszProfileType) const;
+    // The shared check of the profile's settings, once the arguments are in order.
+    virtual HRESULT ValidateSettings(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                                     IKMTranscoderProfile* pProfile);
+
+    const wchar_t* m_wszKey;
+    ProfileHelperKind m_kind;
+};
+
+// The makers that the registry calls, in its order; each hands out a new object.
+namespace GraphBuilders
+{
+std::unique_ptr<IKMTSourceGraphFactory> CreateSourceGraphFactoryDefault();
+std::unique_ptr<IKMTTransformGraphFactory> CreateTransformGraphFactoryDecode();
+std::unique_ptr<IKMTTransformGraphFactory> CreateTransformGraphFactorySoundProc();
+std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryAAC();
+std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryAC3();
+std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryAIFF();
+std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryAPE();
+std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryFlac();
+std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryMp3();
+std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryMp3Hd();
+std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryOGGVorbis();
+std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryWave();
+std::unique_ptr<IKMTStreamTargetConfigurator> CreateStreamTargetConfiguratorCustomFileWriter();
+std::unique_ptr<IKMTUriTargetConfigurator> CreateUriTargetConfiguratorIFileSinkFilter();
+std::unique_ptr<IKMTSequentialReaderProvider> CreateSequentialReaderProviderCustomFileWriter();
+} // namespace GraphBuilders
