@@ -10,6 +10,8 @@
 #include "Interfaces/KMTOptions.h"
 #include "KMTTranscoder/ProfileSchema/ProfileWrapper.h"
 
+#include <memory>
+
 using DirectShowHelper::PinList;
 struct IKMPCSequentialReader;
 
