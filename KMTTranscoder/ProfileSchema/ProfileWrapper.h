@@ -1,6 +1,7 @@
 // One profile, typed or generic, as the engine reads it.
 #pragma once
 
+#include "Interfaces/KMTOptions.h"
 #include "Interfaces/KMTProfiles.h"
 #include "KMTTranscoder/ProfileSchema/Dictionary.h"
 
