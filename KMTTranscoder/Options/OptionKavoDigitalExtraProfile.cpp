@@ -3,6 +3,15 @@
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
+HRESULT COptionKavoDigitalExtraProfile::LoadProfiles(const std::source_location& caller)
+{
+    return KMRuntimeLogger::CheckCall(
+        KDHelper::GetKDProfiles().LoadProfilesFromFile(m_bstrExtraProfilePath, m_bUseOnlyExtraProfile == VARIANT_FALSE),
+        L"KDHelper::GetKDProfiles().LoadProfilesFromFile(m_bstrExtraProfilePath, "
+        L"m_bUseOnlyExtraProfile != VARIANT_FALSE ? false : true)",
+        caller);
+}
+
 HRESULT COptionKavoDigitalExtraProfile::GetExtraProfilePath(BSTR* pPath)
 {
     return m_bstrExtraProfilePath ? m_bstrExtraProfilePath.CopyTo(pPath) : E_POINTER;
@@ -20,8 +29,7 @@ try
         KDHelper::GetKDProfiles().Init();
         return S_OK;
     }
-    return KM_CALL(KDHelper::GetKDProfiles().LoadProfilesFromFile(
-        m_bstrExtraProfilePath, m_bUseOnlyExtraProfile != VARIANT_FALSE ? false : true));
+    return LoadProfiles();
 }
 KM_END_METHOD
 
@@ -31,7 +39,6 @@ try
     m_bUseOnlyExtraProfile = onlyExtra;
     if (IsEmptyString(m_bstrExtraProfilePath))
         return S_OK;
-    return KM_CALL(KDHelper::GetKDProfiles().LoadProfilesFromFile(
-        m_bstrExtraProfilePath, m_bUseOnlyExtraProfile != VARIANT_FALSE ? false : true));
+    return LoadProfiles();
 }
 KM_END_METHOD

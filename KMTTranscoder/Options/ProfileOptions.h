@@ -7,6 +7,7 @@
 #include "KMTTranscoder/Options/OptionObject.h"
 
 #include <functional>
+#include <source_location>
 #include <vector>
 
 class COptionContainer;
@@ -130,6 +131,8 @@ public:
     HRESULT SetUseOnlyExtraProfile(VARIANT_BOOL onlyExtra) override;
 
 private:
+    HRESULT LoadProfiles(const std::source_location& caller = std::source_location::current());
+
     CComBSTR m_bstrExtraProfilePath;
     VARIANT_BOOL m_bUseOnlyExtraProfile = VARIANT_FALSE;
 };
