@@ -1,6 +1,7 @@
 // What the system says about itself, settings, atoms and other small things.
 #include "Handles.h"
 
+#include <BuiltInModules.h>
 #include <PlatformSettings.h>
 
 #include <algorithm>
@@ -79,6 +80,11 @@ int GetSystemMetrics(int index)
     const auto found = settings.systemMetrics.find(index);
     return found == settings.systemMetrics.end() ? 0 : found->second;
 }
+
+// Asked for by name, as older systems don't have them all.
+static const ModuleRegistration kernel({L"Kernel32.dll",
+                                        {{"IsWow64Process", reinterpret_cast<FARPROC>(&IsWow64Process)},
+                                         {"GetNativeSystemInfo", reinterpret_cast<FARPROC>(&GetNativeSystemInfo)}}});
 
 void OutputDebugStringW(LPCWSTR text)
 {

@@ -470,6 +470,13 @@ TEST(SystemFacts, AreReplaceable)
         EXPECT_EQ(GetSystemMetrics(SM_TABLETPC), 1);
     }
     EXPECT_EQ(GetSystemMetrics(SM_TABLETPC), 0);
+
+    const auto isWow64 =
+        reinterpret_cast<BOOL (*)(HANDLE, BOOL*)>(GetProcAddress(LoadLibraryW(L"kernel32.dll"), "IsWow64Process"));
+    BOOL result = TRUE;
+    ASSERT_NE(isWow64, nullptr);
+    EXPECT_TRUE(isWow64(GetCurrentProcess(), &result));
+    EXPECT_FALSE(result);
 }
 
 TEST(Atoms, AreCounted)
