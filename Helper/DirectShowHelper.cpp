@@ -165,7 +165,7 @@ HRESULT CMonikerEnumerator::Next(IMoniker** ppMoniker, BSTR* pClsidText, BSTR* p
     KM_TRY(pMoniker.CopyTo(ppMoniker));
 
     CComPtr<IPropertyBag> pProperties;
-    KM_TRY(pMoniker->BindToStorage(nullptr, nullptr, IID_PPV_ARGS(&pProperties.p)));
+    KM_TRY(pMoniker->BindToStorage(nullptr, nullptr, IID_PPV_ARGS(&pProperties)));
     CComVariant friendlyName, clsid;
     KM_TRY(pProperties->Read(L"FriendlyName", &friendlyName, nullptr));
     KM_TRY(pProperties->Read(L"CLSID", &clsid, nullptr));

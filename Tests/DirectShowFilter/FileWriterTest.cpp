@@ -71,7 +71,7 @@ std::string AllBytes()
 }
 
 // A target with room for a number of bytes.
-struct LimitedStream : FakeObject<IStream, ISequentialStream>
+struct LimitedStream : FakeObject<IStream>
 {
     HRESULT Write(const void* buffer, ULONG size, ULONG* written) override
     {

@@ -80,7 +80,9 @@ TEST(AsfStreamWrapper, FindsTheFirstSendTimeThatNeedsIt)
         EXPECT_EQ(CAsfStreamWrapper::FindFirstSendTime(stream, &offset), row.result) << "row " << &row - rows;
         EXPECT_EQ(Position(stream), 0u);
         if (row.result == S_OK)
+        {
             EXPECT_EQ(offset, sendTimeAt);
+        }
     }
 }
 

@@ -191,8 +191,7 @@ TEST(Decoding, MediaDetectionLeavesTheDecodersThatConnectPutIn)
             EXPECT_EQ(SUCCEEDED(hr), !only);
             EXPECT_EQ(graph.Names().size(), only ? 1u : 2u);
             CComPtr<IPin> peer;
-            if (!only)
-                EXPECT_EQ(GetConnectedPin(pin, &peer), VFW_E_NOT_CONNECTED);
+            EXPECT_EQ(GetConnectedPin(pin, &peer), only ? E_POINTER : VFW_E_NOT_CONNECTED);
         }
     }
 }

@@ -13,7 +13,10 @@ struct FakeMoniker : FakeObject<IMoniker, IPropertyBag>
     HRESULT BindToObject(IUnknown*, IMoniker*, REFIID, void**) override { return E_NOTIMPL; }
     HRESULT GetDisplayName(IUnknown*, IMoniker*, LPOLESTR*) override { return E_NOTIMPL; }
     HRESULT Write(LPCOLESTR, VARIANT*) override { return E_NOTIMPL; }
-    HRESULT BindToStorage(IUnknown*, IMoniker*, REFIID id, void** out) override { return QueryInterface(id, out); }
+    HRESULT BindToStorage(IUnknown*, IMoniker*, REFIID id, void** out) override
+    {
+        return _InternalQueryInterface(id, out);
+    }
     HRESULT Read(LPCOLESTR property, VARIANT* value, IErrorLog*) override
     {
         const wchar_t* text = std::wstring_view(property) == L"CLSID" ? clsid : name;
@@ -112,8 +115,8 @@ TEST(FilterBlocker, GoesWithItsGraph)
 
         const CComQIPtr<IObjectWithSite> firstSite(first.graph), secondSite(second.graph);
         CComPtr<IUnknown> site;
-        EXPECT_TRUE(FAILED(firstSite->GetSite(IID_PPV_ARGS(&site.p))));
-        EXPECT_EQ(secondSite->GetSite(IID_PPV_ARGS(&site.p)), S_OK);
+        EXPECT_TRUE(FAILED(firstSite->GetSite(IID_PPV_ARGS(&site))));
+        EXPECT_EQ(secondSite->GetSite(IID_PPV_ARGS(&site)), S_OK);
         EXPECT_TRUE(site.IsEqualObject(static_cast<IAMGraphBuilderCallback*>(blocker)));
 
         // A graph that got another site keeps it.
@@ -121,7 +124,7 @@ TEST(FilterBlocker, GoesWithItsGraph)
         EXPECT_EQ(other->AttachToGraph(second.graph), S_OK);
         EXPECT_EQ(blocker->DetachFromGraph(), S_OK);
         EXPECT_EQ(blocker->DetachFromGraph(), S_OK);
-        EXPECT_EQ(secondSite->GetSite(IID_PPV_ARGS(&site.p)), S_OK);
+        EXPECT_EQ(secondSite->GetSite(IID_PPV_ARGS(&site)), S_OK);
         EXPECT_TRUE(site.IsEqualObject(static_cast<IAMGraphBuilderCallback*>(other)));
         EXPECT_GT(module->GetLockCount(), before);
     }

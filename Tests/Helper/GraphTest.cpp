@@ -161,7 +161,7 @@ TEST(Graph, WhatNoConnectionLinksIsPruned)
     FakeFilter* filters[6];
     for (int i = 0; i < 6; ++i)
         filters[i] = &graph.Add(std::wstring(1, static_cast<wchar_t>(L'A' + i))).Input(L"in").Output(L"out", {audio});
-    for (const auto [from, to] : {std::pair{0, 1}, {1, 2}, {3, 4}}) // A-B-C, D-E, F
+    for (const auto& [from, to] : {std::pair{0, 1}, {1, 2}, {3, 4}}) // A-B-C, D-E, F
         graph.Connect(*filters[from], 1, *filters[to], 0);
     EXPECT_EQ(RemoveUnconnectedFilters(nullptr, 0, nullptr), E_INVALIDARG);
     IBaseFilter* given[] = {filters[1]};

@@ -10,18 +10,19 @@ using Names = std::vector<std::wstring>;
 
 namespace
 {
-// None of the real filters is there.
+// None of the real filters is there, nor a test's own but for the given ones.
 class NoFilters
 {
 public:
-    NoFilters()
+    explicit NoFilters(const std::vector<CLSID>& except = {})
     {
         for (const CLSID& clsid :
              {CLSID_KavoFileSource, CLSID_WMAsfReader, CLSID_KavoPhotoSource, CLSID_KavoMP4Splitter,
               CLSID_KavoMPEG2Splitter, CLSID_KavoOggSplitter, CLSID_KavoFLVSplitter, CLSID_KavoMKVSplitter,
               CLSID_KavoESParser, CLSID_AviSplitter, CLSID_WaveParser, CLSID_KavoDVSplitter,
               CLSID_KMPCCustomFilterFactory, CLSID_KMStreamAddressProvider})
-            m_removals.push_back(std::make_unique<ClassRemoval>(clsid));
+            if (std::find(except.begin(), except.end(), clsid) == except.end())
+                m_removals.push_back(std::make_unique<ClassRemoval>(clsid));
     }
 
 private:
@@ -105,7 +106,9 @@ TEST(SourceFilters, SourcesAreTriedInTheOrderForTheMediaType)
         TestGraph graph;
         CComPtr<IStream> stream;
         if (!row.path)
+        {
             EXPECT_EQ(CreateStreamOnHGlobal(nullptr, TRUE, &stream), S_OK);
+        }
         const Names tried = Tried(L"source", [&] {
             CComPtr<IBaseFilter> source;
             EXPECT_EQ(AddSourceFilterToGraph(graph.graph, stream, row.path, row.mediaType, nullptr, &source), E_FAIL);
@@ -159,7 +162,8 @@ TEST(SourceFilters, SplittersAreTriedInTheOrderForTheMediaType)
 
 TEST(SourceFilters, TheFirstThatWorksStaysWithItsSplitter)
 {
-    const NoFilters none;
+    const NoFilters noOthers({CLSID_KavoFileSource, CLSID_KavoMPEG2Splitter, CLSID_KavoMP4Splitter, CLSID_AviSplitter,
+                              CLSID_KavoDVSplitter});
     const auto opened = Make<FakeSource>();
     const ClassRegistration registration({
         FakeClass(CLSID_KavoFileSource,
@@ -230,7 +234,9 @@ TEST(SourceFilters, MediaTypesOfByteStreams)
         EXPECT_EQ(GetAMMediaTypeFromMediaType(row.mediaType, &type), row.result);
         EXPECT_EQ(type != nullptr, row.result == S_OK);
         if (type)
+        {
             EXPECT_TRUE(type->majortype == MEDIATYPE_Stream && type->subtype == row.subtype);
+        }
         DeleteMediaType(type);
     }
     EXPECT_TRUE(MediaTypeMatches(L"audio/mpeg", L"AUDIO/MPEG"));
