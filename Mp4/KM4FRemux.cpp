@@ -1,0 +1,813 @@
+#include "Mp4/KM4FRemux.h"
+
+#include "Mp4/KM4FBitReader.h"
+#include "Mp4/KM4FCountingStream.h"
+#include "Mp4/KM4FMetadata.h"
+#include "Mp4/KM4FTrackParams.h"
+
+#include <algorithm>
+
+namespace
+{
+
+constexpr int64_t kNanoseconds = 1000000000;
+constexpr int64_t kChapterUnit = 100; // ns
+constexpr int64_t kAudioRun = kNanoseconds / 4;
+constexpr int64_t kAudioLead = kNanoseconds / 2;
+constexpr const char* kCreator = "media part ";
+
+// A subpicture unit whose only control sequence ends at once.
+constexpr uint8_t kEmptySubpicture[] = {0, 9, 0, 4, 0, 0, 0, 4, 0xFF};
+
+struct CloseMovie
+{
+    void operator()(KM4FMovie* movie) const { KM4F_Close(movie); }
+};
+using MoviePointer = std::unique_ptr<KM4FMovie, CloseMovie>;
+
+int64_t RescaleSigned(int64_t value, uint64_t from, uint64_t to)
+{
+    // To the nearest, so that there and back again gives the same.
+    const __int128 scaled = static_cast<__int128>(value) * static_cast<__int128>(to) * 2;
+    const auto divisor = static_cast<__int128>(std::max<uint64_t>(from, 1));
+    return static_cast<int64_t>((scaled + (value < 0 ? -divisor : divisor)) / (divisor * 2));
+}
+
+// ---- what a track of a part is made of
+
+KM4FAc3Config Ac3FromSyncframe(std::span<const uint8_t> frame)
+{
+    KM4FBitReader reader;
+    BitReaderInit(&reader, frame.data(), static_cast<uint32_t>(std::min<size_t>(frame.size(), 8)), false);
+    const auto bits = [&reader](uint32_t count) {
+        uint32_t value = 0;
+        ReadBits(&reader, count, &value);
+        return static_cast<uint8_t>(value);
+    };
+    KM4FAc3Config config;
+    SkipBits(&reader, 32); // syncword, crc1
+    config.fscod = bits(2);
+    config.bitRateCode = bits(6) / 2;
+    config.bsid = bits(5);
+    config.bsmod = bits(3);
+    config.acmod = bits(3);
+    if (config.acmod & 1 && config.acmod != 1)
+        bits(2); // cmixlev
+    if (config.acmod & 4)
+        bits(2); // surmixlev
+    if (config.acmod == 2)
+        bits(2); // dsurmod
+    config.lfeon = bits(1);
+    return config;
+}
+
+using FillParams = bool (*)(const KM4FTrack* source, KM4FTrackParams& params);
+
+bool FillDecoderInfo(const KM4FTrack* source, KM4FTrackParams& params)
+{
+    const KM4FEsDescriptor* descriptor = GetEntryEsDescriptor(source);
+    if (!descriptor || descriptor->decoderInfo.empty())
+        return false;
+    params.decoderInfo = descriptor->decoderInfo.data();
+    params.decoderInfoLength = static_cast<uint32_t>(descriptor->decoderInfo.size());
+    params.profileAndLevel = 15;
+    return true;
+}
+
+bool FillNothing(const KM4FTrack*, KM4FTrackParams&)
+{
+    return true;
+}
+
+bool FillAvc(const KM4FTrack* source, KM4FTrackParams& params)
+{
+    const KM4FAvcConfig* avcC = VisualEntry(source)->avcC.get();
+    if (!avcC)
+        return false;
+    params.lengthSizeMinusOne = avcC->lengthSizeMinusOne;
+    params.spsCount = avcC->spsCount;
+    params.sps = avcC->Sps().data();
+    params.spsLength = avcC->spsLength;
+    params.ppsCount = avcC->ppsCount;
+    params.pps = avcC->Pps().data();
+    params.ppsLength = static_cast<uint32_t>(avcC->Pps().size());
+    return true;
+}
+
+bool FillVc1(const KM4FTrack* source, KM4FTrackParams& params)
+{
+    params.vc1 = VisualEntry(source)->dvc1.get();
+    return params.vc1 != nullptr;
+}
+
+bool FillH263(const KM4FTrack* source, KM4FTrackParams& params)
+{
+    const KM4FH263Config* d263 = VisualEntry(source)->d263.get();
+    params.h263 = d263 ? *d263 : KM4FH263Config{};
+    return d263 != nullptr;
+}
+
+template <int Variant> bool FillMotionJpeg(const KM4FTrack* source, KM4FTrackParams& params)
+{
+    params.variant = Variant;
+    if (const KM4FFieldInfo* fiel = VisualEntry(source)->fiel.get())
+    {
+        params.interlaced = fiel->fieldCount == 2;
+        params.flagA = fiel->fieldOrdering == 1 || fiel->fieldOrdering == 14;
+        params.flagB = fiel->fieldOrdering == 1 || fiel->fieldOrdering == 9;
+    }
+    return true;
+}
+
+template <int Mode> bool FillAmr(const KM4FTrack* source, KM4FTrackParams& params)
+{
+    const KM4FAudioSampleEntry& entry = *AudioEntry(source);
+    params.variant = Mode;
+    if (Mode == 2 && entry.dawp)
+    {
+        params.amr.vendor = entry.dawp->vendor;
+        params.amr.decoderVersion = entry.dawp->decoderVersion;
+    }
+    else if (Mode != 2 && entry.damr)
+        params.amr = *entry.damr;
+    return Mode == 2 ? entry.dawp != nullptr : entry.damr != nullptr;
+}
+
+bool FillAc3(const KM4FTrack* source, KM4FTrackParams& params)
+{
+    const KM4FAc3Config* dac3 = AudioEntry(source)->dac3.get();
+    params.ac3 = dac3 ? *dac3 : KM4FAc3Config{};
+    return dac3 != nullptr;
+}
+
+bool FillSyncframeAc3(const KM4FTrack*, KM4FTrackParams& params)
+{
+    params.variant = 1; // the record itself was read from the first sample
+    return true;
+}
+
+bool FillEac3(const KM4FTrack* source, KM4FTrackParams& params)
+{
+    params.eac3 = AudioEntry(source)->dec3.get();
+    return params.eac3 != nullptr;
+}
+
+enum class Role
+{
+    Video,
+    Audio,
+    Subpicture,
+};
+
+struct CopiedCodec
+{
+    uint32_t fourcc;     // 0: any
+    uint32_t objectType; // 0: any
+    Role role;
+    int32_t codecId;
+    FillParams fill;
+};
+
+constexpr CopiedCodec kCopied[] = {
+    {FourCC("mp4v"), 32, Role::Video, KM4FCodecMpeg4Visual, FillDecoderInfo},
+    {FourCC("mp4a"), 64, Role::Audio, KM4FCodecMpeg4Audio, FillDecoderInfo},
+    {FourCC("mp4a"), 107, Role::Audio, KM4FCodecMpegAudio, FillNothing},
+    {FourCC("twos"), 0, Role::Audio, KM4FCodecPcm, FillNothing},
+    {FourCC("avc1"), 0, Role::Video, KM4FCodecAvc, FillAvc},
+    {FourCC("vc-1"), 0, Role::Video, KM4FCodecVc1, FillVc1},
+    {FourCC("jpeg"), 0, Role::Video, KM4FCodecMotionJpeg, FillMotionJpeg<0>},
+    {FourCC("mjpa"), 0, Role::Video, KM4FCodecMotionJpeg, FillMotionJpeg<1>},
+    {FourCC("mjpb"), 0, Role::Video, KM4FCodecMotionJpeg, FillMotionJpeg<2>},
+    {FourCC("samr"), 0, Role::Audio, KM4FCodecAmr, FillAmr<0>},
+    {FourCC("sawb"), 0, Role::Audio, KM4FCodecAmr, FillAmr<1>},
+    {FourCC("sawp"), 0, Role::Audio, KM4FCodecAmr, FillAmr<2>},
+    {FourCC("ac-3"), 0, Role::Audio, KM4FCodecAc3, FillAc3},
+    {FourCC("sac3"), 0, Role::Audio, KM4FCodecAc3, FillSyncframeAc3},
+    {FourCC("ec-3"), 0, Role::Audio, KM4FCodecEac3, FillEac3},
+    {FourCC("s263"), 0, Role::Video, KM4FCodecH263, FillH263},
+    {0, 0, Role::Subpicture, KM4FCodecSubpicture, FillDecoderInfo},
+};
+
+// The first row that names the track's code, whatever the object type: it tells whether the track is copied at all.
+const CopiedCodec* FindCopied(const KM4FTrackInfo& info)
+{
+    const uint32_t fourcc = info.handlerKind == KM4FHandlerSubpicture ? 0 : info.fourcc;
+    const bool isSubpicture = info.handlerKind == KM4FHandlerSubpicture;
+    const auto row = std::ranges::find_if(kCopied, [=](const CopiedCodec& codec) {
+        return codec.fourcc == fourcc && (codec.role == Role::Subpicture) == isSubpicture;
+    });
+    return row == std::end(kCopied) ? nullptr : &*row;
+}
+
+const CopiedCodec* FindCodec(const KM4FTrackInfo& info, const CopiedCodec* first)
+{
+    for (const CopiedCodec* row = first; row != std::end(kCopied) && row->fourcc == first->fourcc; ++row)
+        if (!row->objectType || row->objectType == info.objectType)
+            return row;
+    return nullptr;
+}
+
+// ---- the split
+
+// The next sample of a track, in its tables.
+struct SampleCursor
+{
+    uint32_t index = 0; // 0-based
+    uint64_t decodeTime = 0;
+    uint32_t sttsRun = 0;
+    uint32_t sttsPosition = 0;
+    uint32_t cttsRun = 0;
+    uint32_t cttsPosition = 0;
+    uint32_t syncIndex = 0;
+};
+
+struct KM4FRemuxTrack
+{
+    KM4FTrackInfo info;
+    const CopiedCodec* codec = nullptr;
+    const KM4FSampleTable* tables = nullptr;
+    KM4FAc3Config syncframe;
+    int64_t origin = 0;         // where the time line of the movie has a sample with decoding time and offset 0
+    int64_t reorder = 0;        // offset of the first sample
+    std::optional<int64_t> end; // of what the source shows
+
+    SampleCursor next;        // to be queued
+    uint64_t flushedTime = 0; // decoding time of the next sample to be written
+    uint32_t partTrackId = 0;
+    KM4FTrack* partTrack = nullptr;
+    bool hasPartSamples = false;
+    uint64_t partBase = 0; // decoding time that is 0 in the part
+
+    bool IsVideo() const { return codec->role == Role::Video; }
+    bool HasNext() const { return next.index < info.sampleCount; }
+    int64_t ToNs(int64_t ticks) const { return RescaleSigned(ticks, info.timescale, kNanoseconds); }
+    int64_t FromNs(int64_t ns) const { return RescaleSigned(ns, kNanoseconds, info.timescale); }
+
+    uint32_t NextDuration() const
+    {
+        const auto& runs = tables->stts->entries;
+        return next.sttsRun < runs.size() ? runs[next.sttsRun].value : 0;
+    }
+    int64_t NextOffset() const
+    {
+        return tables->ctts && next.cttsRun < tables->ctts->entries.size() ? tables->ctts->entries[next.cttsRun].value
+                                                                           : 0;
+    }
+    bool NextIsSync() const
+    {
+        if (!tables->stss)
+            return true;
+        const auto& numbers = tables->stss->entries;
+        return next.syncIndex < numbers.size() && numbers[next.syncIndex] == next.index + 1;
+    }
+    // Picture and sound are kept in step by these: when the sample would be seen if nothing were reordered.
+    int64_t NextTime() const { return ToNs(origin + reorder + static_cast<int64_t>(next.decodeTime)); }
+    int64_t NextPresentation() const { return ToNs(origin + static_cast<int64_t>(next.decodeTime) + NextOffset()); }
+
+    void Step()
+    {
+        const auto step = [](const std::vector<KM4FRun>& runs, uint32_t& run, uint32_t& position) {
+            ++position;
+            while (run < runs.size() && position >= runs[run].sampleCount)
+            {
+                ++run;
+                position = 0;
+            }
+        };
+        if (tables->stss && NextIsSync())
+            ++next.syncIndex;
+        next.decodeTime += NextDuration();
+        step(tables->stts->entries, next.sttsRun, next.sttsPosition);
+        if (tables->ctts)
+            step(tables->ctts->entries, next.cttsRun, next.cttsPosition);
+        ++next.index;
+    }
+};
+
+struct QueuedSample
+{
+    uint32_t track;
+    int64_t time;         // ns, for the order
+    int64_t presentation; // ns, where a part that starts here begins
+    uint64_t bytesBefore; // of the whole source
+};
+
+struct KM4FPartPlan
+{
+    uint64_t mediaBytes = 0;
+    uint32_t reserve = 0;
+};
+
+class KM4FRemuxContext
+{
+public:
+    KM4FRemuxContext(KM4FPartNameCallback partName, KM4FProgressCallback progress, uint32_t splitMode,
+                     std::span<const uint64_t> splitPoints, bool perPartLimits, bool reserveMovieHeader,
+                     const KM4FIoCallbacks* io, void* user)
+        : m_partName(partName), m_progress(progress), m_splitMode(splitMode),
+          m_splitPoints(splitPoints.begin(), splitPoints.end()), m_perPartLimits(perPartLimits),
+          m_reserveMovieHeader(reserveMovieHeader), m_user(user)
+    {
+        m_target.io = io ? *io : KM4FStdioCallbacks;
+        m_target.user = user;
+    }
+
+    KM4FError Run(const void* inputPath)
+    {
+        KM4F_TRY(OpenSource(inputPath));
+        m_target.isReal = false;
+        KM4F_TRY(WriteAllParts());
+        m_target.isReal = true;
+        return WriteAllParts();
+    }
+
+private:
+    KM4FError OpenSource(const void* inputPath);
+    KM4FError AddSourceTrack(const KM4FTrackInfo& info);
+    KM4FError Rewind();
+
+    KM4FError WriteAllParts();
+    KM4FRemuxTrack* PickTrack();
+    void Queue(KM4FRemuxTrack& track);
+    bool IsPartFull();
+    uint64_t PartOverhead() const;
+    void MeasurePart();
+    std::vector<uint32_t> ChunkOrder(size_t count) const;
+    KM4FError Flush(size_t count);
+    KM4FError CopySample(KM4FRemuxTrack& track);
+    uint64_t PerMilleDone() const;
+    bool ReportProgress(uint64_t perMille);
+
+    KM4FError StartPart(int64_t startTime);
+    KM4FError AddPartTrack(KM4FRemuxTrack& track);
+    KM4FError FinishPart(std::optional<int64_t> endTime);
+    KM4FError PlanPart();
+
+    const KM4FPartNameCallback m_partName;
+    const KM4FProgressCallback m_progress;
+    const uint32_t m_splitMode;
+    const std::vector<uint64_t> m_splitPoints;
+    const bool m_perPartLimits;
+    const bool m_reserveMovieHeader;
+    void* const m_user;
+    KM4FCountingTarget m_target; // before the movies: their streams use it until they are closed
+
+    MoviePointer m_source;
+    KM4FMovieInfo m_info;
+    std::vector<KM4FRemuxTrack> m_tracks;
+    std::vector<uint8_t> m_sample;
+    uint64_t m_sourceBytes = 0;
+    std::vector<KM4FChapter> m_chapters;
+    bool m_hasVideo = false;
+
+    std::vector<QueuedSample> m_queue;
+    int64_t m_queuedEnd = 0; // the largest end time, ns
+    uint64_t m_queuedBytes = 0;
+
+    MoviePointer m_part;
+    uint32_t m_partIndex = 0;
+    int64_t m_partStart = 0; // on the time line of the source, ns
+    uint64_t m_bytesBeforePart = 0;
+    bool m_partHasSamples = false;
+    uint64_t m_partBoxes = 0; // bytes of its file-level boxes so far
+    std::vector<KM4FPartPlan> m_plans;
+};
+
+KM4FError KM4FRemuxContext::OpenSource(const void* inputPath)
+{
+    KM4FOpenParams params;
+    params.io = KM4FCountingCallbacks;
+    params.user = &m_target;
+    params.path = inputPath;
+    KM4FMovie* source = nullptr;
+    KM4F_TRY(KM4F_Open(&source, &params, KM4FOpenRead));
+    m_source.reset(source);
+    if (source->kind != KM4FFileMp4 && source->kind != KM4FFileQuickTime)
+        return KM4F_Unsupported;
+    if (!source->root->ftyp)
+        return KM4F_Missing;
+    KM4F_TRY(KM4F_GetMovieInfo(source, &m_info));
+
+    KM4FTrackIterator tracks{source, false, 0, 0};
+    KM4FTrackInfo info;
+    for (KM4FError result = KM4F_Ok; (result = KM4F_NextTrack(&tracks, &info)) != KM4F_End;)
+        if (!result)
+            KM4F_TRY(AddSourceTrack(info));
+    KM4FChapter chapter;
+    for (uint32_t i = 0; !GetChapter(source, i, &chapter); ++i)
+        m_chapters.push_back(chapter);
+    return m_tracks.empty() ? KM4F_Unsupported : KM4F_Ok;
+}
+
+KM4FError KM4FRemuxContext::AddSourceTrack(const KM4FTrackInfo& info)
+{
+    const CopiedCodec* copied = FindCopied(info);
+    if (!copied)
+        return KM4F_Ok;
+    KM4FRemuxTrack track;
+    track.info = info;
+    track.codec = FindCodec(info, copied);
+    track.tables = SampleTable(info.track);
+    if (!track.codec || !track.tables->stts || !track.tables->stsz || !info.timescale)
+        return KM4F_Missing;
+    const uint64_t bytes = TotalSampleSize(info.track);
+    if (bytes > m_source->fileSize)
+        return KM4F_Malformed; // samples on top of each other: a small file would fill the disk
+
+    const uint32_t movieTimescale = m_info.timescale;
+    const auto fromMovie = [&](uint64_t time) {
+        return RescaleSigned(static_cast<int64_t>(time), movieTimescale, info.timescale);
+    };
+    track.reorder = track.NextOffset();
+    track.origin = fromMovie(info.initialDelay) - static_cast<int64_t>(FirstMediaTime(info.track)) +
+                   track.tables->compositionShift;
+    const KM4FEditList* edits = EditList(info.track);
+    const KM4FEdit* edit = FirstMediaEdit(info.track);
+    if (edit && edit == &edits->entries.back() && edit->segmentDuration)
+        track.end = fromMovie(info.initialDelay + edit->segmentDuration);
+
+    m_hasVideo |= track.IsVideo();
+    m_sourceBytes += bytes;
+    if (m_sample.size() < info.maxSampleSize)
+        m_sample.resize(info.maxSampleSize);
+    if (info.fourcc == FourCC("sac3"))
+    {
+        KM4FReadSample sample;
+        sample.buffer = m_sample.data();
+        sample.capacity = static_cast<uint32_t>(m_sample.size());
+        if (info.sampleCount)
+            KM4F_TRY(KM4F_ReadSample(m_source.get(), info.trackId, &sample));
+        track.syncframe = Ac3FromSyncframe(std::span(m_sample).first(sample.size));
+    }
+    m_tracks.push_back(track);
+    return KM4F_Ok;
+}
+
+KM4FError KM4FRemuxContext::Rewind()
+{
+    for (KM4FRemuxTrack& track : m_tracks)
+    {
+        track.next = {};
+        track.flushedTime = 0;
+        uint32_t index = 0;
+        uint64_t time = 0;
+        const KM4FError result =
+            KM4F_SeekSample(m_source.get(), track.info.trackId, KM4FSeekByIndex, &index, &time, 0, 0, nullptr);
+        if (result && result != KM4F_End)
+            return result;
+    }
+    m_queue.clear();
+    m_queuedEnd = m_partStart = 0;
+    m_queuedBytes = m_bytesBeforePart = 0;
+    m_partIndex = 0;
+    return KM4F_Ok;
+}
+
+KM4FError KM4FRemuxContext::WriteAllParts()
+{
+    KM4F_TRY(Rewind());
+    KM4F_TRY(StartPart(0));
+    const auto startNextPart = [this]() -> KM4FError {
+        const int64_t start = m_queue.front().presentation;
+        KM4F_TRY(FinishPart(start));
+        m_bytesBeforePart = m_queue.front().bytesBefore;
+        return StartPart(start);
+    };
+    bool isStopped = false;
+    for (KM4FRemuxTrack* track = PickTrack(); track && !isStopped; track = PickTrack())
+    {
+        if (!m_hasVideo || (track->IsVideo() && track->NextIsSync()))
+        {
+            const bool isFull = IsPartFull();
+            // Without pictures any sample may be the first of a part: all but the one that was too much still fit.
+            if (isFull && !m_hasVideo && m_queue.size() > 1)
+                KM4F_TRY(Flush(m_queue.size() - 1));
+            if (isFull && m_partHasSamples)
+                KM4F_TRY(startNextPart());
+            if (m_hasVideo || (!m_queue.empty() && track->NextTime() - m_queue.front().time >= kAudioRun))
+            {
+                KM4F_TRY(Flush(m_queue.size()));
+                isStopped = !ReportProgress(PerMilleDone());
+                if (isStopped)
+                    break;
+            }
+        }
+        Queue(*track);
+    }
+    if (!m_queue.empty())
+    {
+        const bool isFull = IsPartFull();
+        if (isFull && !m_hasVideo && m_queue.size() > 1)
+            KM4F_TRY(Flush(m_queue.size() - 1));
+        if (isFull && m_partHasSamples)
+            KM4F_TRY(startNextPart());
+        KM4F_TRY(Flush(m_queue.size()));
+    }
+    if (isStopped)
+        return FinishPart(m_queuedEnd);
+    ReportProgress(1000);
+    return FinishPart({});
+}
+
+uint64_t KM4FRemuxContext::PerMilleDone() const
+{
+    if (!m_info.duration)
+        return m_sourceBytes ? Rescale(m_queuedBytes, m_sourceBytes, 1000) : 0;
+    const auto end = static_cast<uint64_t>(std::max<int64_t>(m_queuedEnd, 0));
+    return Rescale(Rescale(end, kNanoseconds, m_info.timescale), m_info.duration, 1000);
+}
+
+bool KM4FRemuxContext::ReportProgress(uint64_t perMille)
+{
+    return !m_target.isReal || !m_progress ||
+           m_progress(static_cast<uint32_t>(std::min<uint64_t>(perMille, 1000)), m_user);
+}
+
+// The track whose next sample comes first; of equals the first track.
+KM4FRemuxTrack* KM4FRemuxContext::PickTrack()
+{
+    KM4FRemuxTrack* picked = nullptr;
+    int64_t earliest = 0;
+    for (KM4FRemuxTrack& track : m_tracks)
+        if (track.HasNext())
+            if (const int64_t time = track.NextTime(); !picked || time < earliest)
+            {
+                picked = &track;
+                earliest = time;
+            }
+    return picked;
+}
+
+void KM4FRemuxContext::Queue(KM4FRemuxTrack& track)
+{
+    m_queue.push_back(
+        {static_cast<uint32_t>(&track - m_tracks.data()), track.NextTime(), track.NextPresentation(), m_queuedBytes});
+    m_queuedBytes += SampleSize(track.tables->stsz.get(), track.next.index);
+    track.Step();
+    m_queuedEnd = std::max(m_queuedEnd, track.NextTime());
+}
+
+// What the part will have besides the media: its boxes so far, and at most what the queued samples and the end of the
+// part add to them.
+uint64_t KM4FRemuxContext::PartOverhead() const
+{
+    constexpr uint64_t mediaDataHeader = 16;
+    constexpr uint64_t perTrack = 64;  // last durations, edits, last chunk
+    constexpr uint64_t perSample = 40; // a row in every table
+    uint64_t total = m_partBoxes + mediaDataHeader + perTrack * m_tracks.size() + perSample * m_queue.size();
+    for (const KM4FChapter& chapter : m_chapters)
+        if (const auto time = static_cast<int64_t>(chapter.startTime) * kChapterUnit;
+            time >= m_partStart && time < m_queuedEnd)
+            total += 9 + chapter.title.size();
+    return total;
+}
+
+void KM4FRemuxContext::MeasurePart()
+{
+    KM4FMovieSize size;
+    KM4F_GetMovieSize(m_part.get(), &size, KM4FSizeOfBoxes);
+    m_partBoxes = size.boxesSize;
+}
+
+bool KM4FRemuxContext::IsPartFull()
+{
+    if (m_splitMode != KM4FSplitBySize && m_splitMode != KM4FSplitByTime)
+        return false;
+    const uint32_t point = m_perPartLimits ? m_partIndex : 0;
+    if (point >= m_splitPoints.size() || m_queue.empty())
+        return false;
+    if (m_splitMode == KM4FSplitBySize)
+        return m_queuedBytes - m_bytesBeforePart + PartOverhead() > m_splitPoints[point];
+    const int64_t duration = (m_queuedEnd - m_partStart) / 1000000;
+    return duration > 0 && static_cast<uint64_t>(duration) > m_splitPoints[point];
+}
+
+// Sound is written in runs of up to a quarter of a second, up to half a second ahead of the pictures around it.
+std::vector<uint32_t> KM4FRemuxContext::ChunkOrder(size_t count) const
+{
+    std::vector<uint32_t> order;
+    std::vector<bool> isTaken(count);
+    size_t audio = 0; // the first sound sample that is not taken
+    const auto isAudio = [this](const QueuedSample& sample) {
+        return m_tracks[sample.track].codec->role == Role::Audio;
+    };
+    const int64_t lead = m_hasVideo ? kAudioLead : 0;
+    for (size_t first = 0; first < count;)
+    {
+        if (isTaken[first])
+        {
+            ++first;
+            continue;
+        }
+        audio = std::max(audio, first);
+        while (audio < count && (isTaken[audio] || !isAudio(m_queue[audio])))
+            ++audio;
+        if (audio == count || m_queue[audio].time > m_queue[first].time + lead)
+        {
+            order.push_back(m_queue[first].track);
+            isTaken[first] = true;
+            continue;
+        }
+        const QueuedSample& start = m_queue[audio];
+        for (size_t i = audio; i < count && m_queue[i].time < start.time + kAudioRun; ++i)
+            if (!isTaken[i] && m_queue[i].track == start.track)
+            {
+                order.push_back(start.track);
+                isTaken[i] = true;
+            }
+    }
+    return order;
+}
+
+KM4FError KM4FRemuxContext::Flush(size_t count)
+{
+    for (const uint32_t track : ChunkOrder(count))
+        KM4F_TRY(CopySample(m_tracks[track]));
+    m_partHasSamples |= count != 0;
+    m_queue.erase(m_queue.begin(), m_queue.begin() + static_cast<ptrdiff_t>(count));
+    MeasurePart();
+    return KM4F_Ok;
+}
+
+KM4FError KM4FRemuxContext::CopySample(KM4FRemuxTrack& track)
+{
+    KM4FReadSample source;
+    source.buffer = m_sample.data();
+    source.capacity = static_cast<uint32_t>(m_sample.size());
+    KM4F_TRY(KM4F_ReadSample(m_source.get(), track.info.trackId, &source));
+    KM4FWriteSample sample;
+    sample.flags = 1;
+    if (!track.hasPartSamples)
+    {
+        track.partBase = track.flushedTime;
+        // Where the part's time line has the track's first decoding time.
+        int64_t start = track.origin + static_cast<int64_t>(track.flushedTime) - track.FromNs(m_partStart);
+        if (track.codec->role == Role::Subpicture && m_partIndex && start > 0)
+        {
+            // Subpictures stay on the screen until the next one comes: an empty one holds the place.
+            sample.data = kEmptySubpicture;
+            sample.size = sizeof kEmptySubpicture;
+            sample.duration = static_cast<uint32_t>(std::min<int64_t>(start, UINT32_MAX));
+            KM4F_TRY(KM4F_WriteSample(m_part.get(), track.partTrackId, &sample));
+            track.partBase -= static_cast<uint64_t>(start);
+            start = 0;
+        }
+        track.partTrack->write.mediaStart = start;
+        if (track.end)
+            track.partTrack->write.presentationEnd = *track.end - track.FromNs(m_partStart);
+        track.hasPartSamples = true;
+    }
+    static constexpr uint8_t nothing = 0;
+    sample.data = source.size ? static_cast<const void*>(m_sample.data()) : &nothing;
+    sample.size = source.size;
+    sample.decodeTime = track.flushedTime - track.partBase;
+    sample.duration = source.duration;
+    sample.compositionOffset = source.compositionOffset;
+    sample.flags = source.isSync;
+    track.flushedTime += source.duration;
+    return KM4F_WriteSample(m_part.get(), track.partTrackId, &sample);
+}
+
+KM4FError KM4FRemuxContext::StartPart(int64_t startTime)
+{
+    m_partStart = startTime;
+    m_partHasSamples = false;
+    std::vector<uint8_t> name;
+    if (m_target.isReal)
+    {
+        uint32_t size = 0;
+        if (!m_partName(nullptr, &size, m_user))
+            return KM4F_Refused;
+        name.resize(std::max(size, 1u));
+        if (!m_partName(name.data(), nullptr, m_user))
+            return KM4F_Refused;
+    }
+    const KM4FFileType& ftyp = *m_source->root->ftyp;
+    const KM4FPartPlan plan = m_target.isReal ? m_plans.at(m_partIndex) : KM4FPartPlan{};
+    KM4FOpenParams params;
+    params.io = KM4FCountingCallbacks;
+    params.user = &m_target;
+    params.path = name.data();
+    params.majorBrand = ftyp.majorBrand;
+    params.minorVersion = ftyp.minorVersion;
+    params.compatibleBrands = ftyp.compatibleBrands.empty() ? &ftyp.majorBrand : ftyp.compatibleBrands.data();
+    params.compatibleBrandCount = std::max<uint32_t>(1, static_cast<uint32_t>(ftyp.compatibleBrands.size()));
+    params.timescale = m_info.timescale;
+    params.flags = m_info.flags;
+    params.reserveSize = m_reserveMovieHeader ? plan.reserve : 0;
+    params.expectedMediaSize = plan.mediaBytes;
+    params.creator = kCreator;
+    params.samplesPerChunk = 16;
+    KM4FMovie* part = nullptr;
+    KM4F_TRY(KM4F_Open(&part, &params, KM4FOpenCreate));
+    m_part.reset(part);
+    for (KM4FRemuxTrack& track : m_tracks)
+        KM4F_TRY(AddPartTrack(track));
+    MeasurePart();
+    return KM4F_Ok;
+}
+
+KM4FError KM4FRemuxContext::AddPartTrack(KM4FRemuxTrack& track)
+{
+    const KM4FTrackInfo& info = track.info;
+    const KM4FTrack* source = info.track;
+    KM4FTrackParams params;
+    params.codecId = track.codec->codecId;
+    if (track.codec->role == Role::Audio)
+    {
+        params.sampleRate = info.codecWords[0];
+        params.channelCount = static_cast<uint16_t>(info.codecWords[2]);
+    }
+    else
+    {
+        params.width = info.codecWords[0];
+        params.height = info.codecWords[1];
+    }
+    params.ac3 = track.syncframe;
+    if (!track.codec->fill(source, params))
+        return KM4F_Missing;
+    params.timescale = info.timescale;
+    params.language = info.language;
+    params.handlerName = info.handlerName;
+    params.trackId = info.trackId;
+    // References to tracks that stay behind would lead nowhere.
+    std::vector<uint32_t> references;
+    if (source->tref)
+        std::ranges::copy_if(source->tref->trackIds, std::back_inserter(references), [this](uint32_t id) {
+            return std::ranges::any_of(m_tracks,
+                                       [id](const KM4FRemuxTrack& other) { return other.info.trackId == id; });
+        });
+    if (!references.empty())
+    {
+        params.referenceKind = source->tref->kind;
+        params.referenceCount = static_cast<uint32_t>(references.size());
+        params.referenceTrackIds = references.data();
+    }
+    track.partTrackId = KM4F_AddTrack(m_part.get(), &params);
+    track.partTrack = KM4F_FindTrack(m_part->root.get(), track.partTrackId);
+    track.hasPartSamples = false;
+    if (!track.partTrack)
+        return KM4F_Missing;
+    // The picture keeps its place, size and rotation.
+    KM4FTrackHeader& header = *track.partTrack->tkhd;
+    header.matrix = source->tkhd->matrix;
+    header.width = source->tkhd->width;
+    header.height = source->tkhd->height;
+    header.layer = source->tkhd->layer;
+    const KM4FVisualSampleEntry* sourceEntry = VisualEntry(source);
+    KM4FVisualSampleEntry* entry = VisualEntry(track.partTrack);
+    if (sourceEntry && entry && sourceEntry->pasp)
+        entry->pasp = std::make_unique<KM4FPixelAspect>(*sourceEntry->pasp);
+    return KM4F_Ok;
+}
+
+KM4FError KM4FRemuxContext::FinishPart(std::optional<int64_t> endTime)
+{
+    const int64_t start = RescaleSigned(m_partStart, kChapterUnit, 1);
+    const int64_t end = endTime ? RescaleSigned(*endTime, kChapterUnit, 1) : INT64_MAX;
+    for (const KM4FChapter& chapter : m_chapters)
+        if (const auto time = static_cast<int64_t>(chapter.startTime); time >= start && time < end)
+            KM4F_TRY(AddChapter(m_part.get(), static_cast<uint64_t>(time - start), chapter.title.c_str()));
+    if (!m_target.isReal)
+        KM4F_TRY(PlanPart());
+    ++m_partIndex;
+    return KM4F_Close(m_part.release());
+}
+
+KM4FError KM4FRemuxContext::PlanPart()
+{
+    KM4F_TRY(KM4F_Finalize(m_part.get()));
+    KM4FMovieSize size;
+    KM4F_TRY(KM4F_GetMovieSize(m_part.get(), &size, KM4FSizeOfBoxes));
+    const uint64_t queued = m_queue.empty() ? m_queuedBytes : m_queue.front().bytesBefore;
+    uint64_t reserve = size.boxesSize - size.fileTypeSize;
+    // The header in front moves the media data back, and may take chunk offsets beyond 32 bits.
+    if (m_reserveMovieHeader)
+        for (uint64_t before = 0; before != reserve;)
+        {
+            before = reserve;
+            reserve = size.boxesSize - size.fileTypeSize;
+            for (const auto& track : m_part->root->moov->tracks)
+                if (const auto& stco = *SampleTable(track.get())->stco;
+                    stco.largest <= UINT32_MAX && stco.largest + before > UINT32_MAX)
+                    reserve += 4 * stco.entries.size();
+        }
+    m_plans.push_back({queued - m_bytesBeforePart, static_cast<uint32_t>(reserve)});
+    return KM4F_Ok;
+}
+
+} // namespace
+
+KM4FError KM4F_Remux(const void* inputPath, KM4FPartNameCallback partName, KM4FProgressCallback progress,
+                     uint32_t splitMode, const uint64_t* splitPoints, uint32_t splitPointCount, uint32_t perPartLimits,
+                     uint32_t reserveMovieHeader, const KM4FIoCallbacks* io, void* user)
+{
+    if (!partName || (splitMode && (!splitPoints || !splitPointCount)))
+        return KM4F_BadArgument;
+    return WithoutExceptions([&] {
+        const std::span points(splitPoints, splitPoints ? splitPointCount : 0);
+        return KM4FRemuxContext(partName, progress, splitMode, points, perPartLimits != 0, reserveMovieHeader != 0, io,
+                                user)
+            .Run(inputPath);
+    });
+}
