@@ -8,10 +8,10 @@
 #include <string>
 #include <vector>
 
-struct AVFormatContext;
-
 namespace Media
 {
+class Input;
+
 enum class StreamKind // in the order of the listing
 {
     Video,
@@ -24,14 +24,14 @@ enum class StreamKind // in the order of the listing
 struct StreamFacts
 {
     StreamKind kind = StreamKind::Video;
-    int index = 0;          // in the file
-    std::wstring format;    // "AVC", "AAC", …; empty: unknown
-    std::wstring language;  // two or three letters, or empty
-    std::wstring name;      // title of the track, or empty
-    LONGLONG duration = 0;  // 100 ns; 0: unknown
-    LONGLONG bitrate = 0;   // bit/s; 0: unknown
+    int index = 0;              // in the file
+    std::wstring format;        // "AVC", "AAC", …; empty: unknown
+    std::wstring language;      // two or three letters, or empty
+    std::wstring name;          // title of the track, or empty
+    LONGLONG duration = 0;      // 100 ns; 0: unknown
+    LONGLONG bitrate = 0;       // bit/s; 0: unknown
     LONG width = 0, height = 0; // as shown: a picture that is stored on its side is counted upright
-    double aspect = 0;      // display width / display height
+    double aspect = 0;          // display width / display height
     double frameRate = 0;
     LONG sampleRate = 0, channels = 0, bitsPerSample = 0; // bits: 0 for lossy codecs
 };
@@ -61,13 +61,15 @@ struct MediaFacts
     std::map<std::wstring, std::wstring> tags;
 };
 
-// Looks at the content alone, never at a name. What no reader knows gives a failure; a known container without streams is
-// a success. The stream ends up where it stood.
+// Looks at the content alone, never at a name. What no reader knows gives a failure; a known container without streams
+// is a success. The stream ends up where it stood.
 HRESULT ProbeStream(IStream* stream, MediaFacts* facts);
 HRESULT ProbeFile(const std::wstring& path, MediaFacts* facts);
 
 // The listing of a file that is open already.
-MediaFacts DescribeMedia(const AVFormatContext& context);
+MediaFacts DescribeMedia(const Input& input);
+// The readers of the codec library that are let at files, separated by commas.
+const std::string& GetKnownFormats();
 
 // "CONTAINER.MPEG4{VIDEO.AVC,AUDIO.AAC}"
 std::wstring GetMediaTypeText(const MediaFacts& facts);

@@ -1,0 +1,210 @@
+#include "Library.h"
+
+#include "Probe.h"
+
+#include <algorithm>
+#include <mutex>
+
+namespace Media
+{
+namespace
+{
+constexpr std::chrono::seconds OpenLimit{60};
+
+// The libraries say nothing by themselves: what matters comes back as results.
+const bool isQuiet = [] {
+    av_log_set_level(AV_LOG_QUIET);
+    return true;
+}();
+
+template <class Pointer, class Object> Pointer Owned(Object* object)
+{
+    if (!object)
+        throw std::bad_alloc();
+    return Pointer(object);
+}
+
+class StreamReader : public CComObjectRoot, public IByteReader
+{
+public:
+    BEGIN_COM_MAP(StreamReader)
+    COM_INTERFACE_ENTRY(IByteReader)
+    END_COM_MAP()
+
+    HRESULT Open(IStream* stream)
+    {
+        ULARGE_INTEGER end{};
+        const HRESULT hr = stream->Seek({0}, STREAM_SEEK_END, &end);
+        if (FAILED(hr))
+            return hr;
+        m_length = static_cast<LONGLONG>(end.QuadPart);
+        m_stream = stream;
+        return S_OK;
+    }
+
+    HRESULT ReadAt(LONGLONG position, void* buffer, ULONG size, ULONG* read) override
+    {
+        if (!buffer || !read)
+            return E_POINTER;
+        *read = 0;
+        if (position < 0)
+            return E_INVALIDARG;
+        const std::lock_guard lock(m_lock);
+        if (position != m_position)
+        {
+            m_position = -1;
+            const HRESULT hr = m_stream->Seek({position}, STREAM_SEEK_SET, nullptr);
+            if (FAILED(hr))
+                return hr;
+            m_position = position;
+        }
+        while (*read < size)
+        {
+            if (m_interrupted)
+            {
+                m_position = -1;
+                return E_ABORT;
+            }
+            ULONG part = 0;
+            const HRESULT hr = m_stream->Read(static_cast<BYTE*>(buffer) + *read, size - *read, &part);
+            if (FAILED(hr))
+            {
+                m_position = -1;
+                return hr;
+            }
+            if (!part)
+                break;
+            *read += std::min(part, size - *read);
+        }
+        m_position += *read;
+        return *read || !size ? S_OK : S_FALSE;
+    }
+    HRESULT GetLength(LONGLONG* length) override
+    {
+        if (!length)
+            return E_POINTER;
+        *length = m_length;
+        return S_OK;
+    }
+    HRESULT SetInterrupted(BOOL interrupted) override
+    {
+        m_interrupted = interrupted != FALSE;
+        return S_OK;
+    }
+
+private:
+    std::mutex m_lock; // guards the stream and its position
+    CComPtr<IStream> m_stream;
+    LONGLONG m_position = -1; // -1: unknown
+    LONGLONG m_length = 0;
+    std::atomic<bool> m_interrupted{false};
+};
+} // namespace
+
+FramePtr NewFrame()
+{
+    return Owned<FramePtr>(av_frame_alloc());
+}
+PacketPtr NewPacket()
+{
+    return Owned<PacketPtr>(av_packet_alloc());
+}
+CodecPtr NewCodec(const AVCodec* codec)
+{
+    return Owned<CodecPtr>(avcodec_alloc_context3(codec));
+}
+void Check(int code)
+{
+    if (code < 0)
+        AtlThrow(HResultFromAv(code));
+}
+
+HRESULT CreateStreamReader(IStream* stream, IByteReader** out)
+{
+    if (!out)
+        return E_POINTER;
+    *out = nullptr;
+    if (!stream)
+        return E_POINTER;
+    CComObjectNoLock<StreamReader>* object = nullptr;
+    HRESULT hr = CComObjectNoLock<StreamReader>::CreateInstance(&object);
+    if (FAILED(hr))
+        return hr;
+    CComPtr<IByteReader> reader(object);
+    hr = object->Open(stream);
+    if (SUCCEEDED(hr))
+        *out = reader.Detach();
+    return hr;
+}
+
+HRESULT Input::Open(IByteReader* reader, const char* formats)
+{
+    Close();
+    if (!reader)
+        return E_POINTER;
+    m_head = {};
+    ULONG read = 0;
+    HRESULT hr = reader->ReadAt(0, m_head.data(), static_cast<ULONG>(m_head.size()), &read);
+    if (FAILED(hr))
+        return hr;
+    m_reader = reader;
+    m_io = OpenReaderIo(reader);
+    m_context = avformat_alloc_context();
+    if (!m_context || !m_io)
+    {
+        Close();
+        return E_OUTOFMEMORY;
+    }
+    m_deadline = std::chrono::steady_clock::now() + OpenLimit;
+    m_context->pb = m_io.get();
+    m_context->interrupt_callback = {IsLate, this};
+    m_context->io_open = [](AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**) {
+        return AVERROR(EACCES);
+    };
+    Dictionary options;
+    options.Set("format_whitelist", formats ? formats : GetKnownFormats().c_str());
+    int code = avformat_open_input(&m_context, nullptr, nullptr, &options);
+    if (code >= 0)
+    {
+        if (m_context->priv_data) // parts of plain sound larger than the usual 4 KB
+            av_opt_set_int(m_context->priv_data, "max_size", 32768, 0);
+        code = avformat_find_stream_info(m_context, nullptr);
+    }
+    m_deadline = std::chrono::steady_clock::time_point::max();
+    if (code < 0)
+    {
+        hr = m_io->error < 0 && m_io->error != AVERROR_EOF ? HResultFromAv(m_io->error) : HResultFromAv(code);
+        Close();
+        return FAILED(hr) ? hr : E_FAIL;
+    }
+    return S_OK;
+}
+
+void Input::Close()
+{
+    avformat_close_input(&m_context);
+    m_io.reset();
+    m_reader.Release();
+}
+
+HRESULT Input::Read(AVPacket* packet)
+{
+    for (;;)
+    {
+        const int code = av_read_frame(m_context, packet);
+        if (code >= 0)
+            return S_OK;
+        if (code == AVERROR(EAGAIN))
+            continue;
+        if (m_io->error < 0 && m_io->error != AVERROR_EOF)
+            return HResultFromAv(m_io->error);
+        // Whatever else the reader stumbles over ends the stream: the rest of a damaged file can't be read.
+        return code == AVERROR(ENOMEM) ? E_OUTOFMEMORY : S_FALSE;
+    }
+}
+
+int Input::IsLate(void* self)
+{
+    return std::chrono::steady_clock::now() > static_cast<const Input*>(self)->m_deadline;
+}
+} // namespace Media
