@@ -137,6 +137,27 @@ HRESULT CreateStreamReader(IStream* stream, IByteReader** out)
     return hr;
 }
 
+HRESULT OpenFileStream(const std::wstring& path, IStream** out)
+{
+    std::wstring local = path;
+    HRESULT hr = UrlIsW(path.c_str(), URLIS_FILEURL) ? PathCreateFromUrl(path, &local) : S_OK;
+    if (SUCCEEDED(hr) && PathIsDirectoryW(local.c_str()))
+        hr = E_ACCESSDENIED;
+    return SUCCEEDED(hr) ? SHCreateStreamOnFileW(local.c_str(), STGM_READ | STGM_SHARE_DENY_NONE, out) : hr;
+}
+
+HRESULT CopyText(const std::wstring& text, LPOLESTR* out)
+{
+    if (!out)
+        return E_POINTER;
+    const size_t size = (text.size() + 1) * sizeof(wchar_t);
+    *out = static_cast<LPOLESTR>(CoTaskMemAlloc(size));
+    if (!*out)
+        return E_OUTOFMEMORY;
+    memcpy(*out, text.c_str(), size);
+    return S_OK;
+}
+
 HRESULT Input::Open(IByteReader* reader, const char* formats)
 {
     Close();
@@ -169,6 +190,7 @@ HRESULT Input::Open(IByteReader* reader, const char* formats)
         if (m_context->priv_data) // parts of plain sound larger than the usual 4 KB
             av_opt_set_int(m_context->priv_data, "max_size", 32768, 0);
         code = avformat_find_stream_info(m_context, nullptr);
+        av_format_inject_global_side_data(m_context); // decoders learn how pictures are turned
     }
     m_deadline = std::chrono::steady_clock::time_point::max();
     if (code < 0)

@@ -70,6 +70,11 @@ template <class Function> HRESULT Guarded(Function function) noexcept
 // Reads a stream at any position. The stream belongs to the reader from then on.
 HRESULT CreateStreamReader(IStream* stream, IByteReader** out);
 
+// A path or a file URL; no folders.
+HRESULT OpenFileStream(const std::wstring& path, IStream** out);
+// A copy that CoTaskMemFree frees.
+HRESULT CopyText(const std::wstring& text, LPOLESTR* out);
+
 // An open media file. One thread at a time; the byte reader's SetInterrupted ends what it is waiting for.
 class Input
 {

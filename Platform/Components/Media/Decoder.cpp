@@ -1,0 +1,271 @@
+// Decoders for sound and pictures: whatever the codec library reads becomes PCM or upright YV12.
+#include "Component.h"
+#include "Library.h"
+#include "PictureChain.h"
+
+#include <cmath>
+
+extern "C"
+{
+#include <libavutil/display.h>
+}
+
+namespace Media
+{
+namespace
+{
+// What both kinds do alike.
+class Decoder : public CMediaTransform
+{
+public:
+    Decoder(const wchar_t* name, IUnknown* outer, REFCLSID clsid, AVMediaType kind, int queue)
+        : CMediaTransform(name, outer, clsid, {.queue = queue, .decodes = true}), m_kind(kind)
+    {
+    }
+
+protected:
+    HRESULT CheckInput(int input, const CMediaType& type) override
+    {
+        const MediaStream stream = StreamFromType(type);
+        return CanDecode(*stream.parameters) ? S_OK : S_FALSE;
+    }
+    HRESULT OnInputConnected(int input) override
+    {
+        return CanDecode(*InputStream(input).parameters) ? S_OK : VFW_E_TYPE_NOT_ACCEPTED;
+    }
+
+    HRESULT OnStart() override
+    {
+        return Guarded([&] {
+            const MediaStream stream = InputStream(0);
+            m_timeBase = stream.timeBase;
+            const AVCodec* codec = avcodec_find_decoder(stream.parameters->codec_id);
+            m_codec = NewCodec(codec);
+            Check(avcodec_parameters_to_context(m_codec.get(), stream.parameters.Get()));
+            m_codec->pkt_timebase = stream.timeBase; // for cutting what the encoder put in front and behind
+            m_codec->thread_count = 0;
+            Check(avcodec_open2(m_codec.get(), codec, nullptr));
+            return S_OK;
+        });
+    }
+    HRESULT Process(int input, MediaUnit unit) override
+    {
+        return Guarded([&]() -> HRESULT {
+            if (unit.frame)
+                return Give(std::move(unit.frame), unit.timeBase);
+            if (av_cmp_q(unit.timeBase, m_timeBase) != 0)
+            {
+                av_packet_rescale_ts(unit.packet.get(), unit.timeBase, m_timeBase);
+                unit.packet->time_base = m_timeBase;
+            }
+            return Send(unit.packet.get());
+        });
+    }
+    HRESULT OnInputEnd(int input) override
+    {
+        return Guarded([&] {
+            const HRESULT hr = Send(nullptr);
+            return hr == S_OK ? GiveRest() : hr;
+        });
+    }
+    void OnStop() override { m_codec.reset(); }
+
+    virtual HRESULT Give(FramePtr frame, AVRational timeBase) = 0;
+    virtual HRESULT GiveRest() { return S_OK; }
+
+private:
+    bool CanDecode(const AVCodecParameters& parameters) const
+    {
+        return parameters.codec_type == m_kind && avcodec_find_decoder(parameters.codec_id);
+    }
+    HRESULT Send(const AVPacket* packet)
+    {
+        for (;;)
+        {
+            const int sent = avcodec_send_packet(m_codec.get(), packet);
+            HRESULT hr = S_OK;
+            while (hr == S_OK)
+            {
+                FramePtr frame = NewFrame();
+                const int received = avcodec_receive_frame(m_codec.get(), frame.get());
+                if (received == AVERROR(EAGAIN) || received == AVERROR_EOF)
+                    break;
+                if (received == AVERROR(ENOMEM))
+                    return E_OUTOFMEMORY;
+                if (received < 0) // a damaged piece: go on behind it
+                    continue;
+                frame->pts = frame->best_effort_timestamp;
+                hr = Give(std::move(frame), m_timeBase);
+            }
+            if (sent != AVERROR(EAGAIN) || hr != S_OK)
+                return sent == AVERROR(ENOMEM) ? E_OUTOFMEMORY : hr;
+        }
+    }
+
+    const AVMediaType m_kind;
+    AVRational m_timeBase = MediaTimeBase;
+    CodecPtr m_codec;
+};
+
+// ----------------------------------------------------------------------------------------------------------- sound
+class AudioDecoder : public Decoder, public IFallbackHandling
+{
+public:
+    AudioDecoder(IUnknown* outer, HRESULT*)
+        : Decoder(L"Kavo Audio Decoder 2", outer, CLSID_KavoAudioDecoder2, AVMEDIA_TYPE_AUDIO, 64)
+    {
+    }
+    DECLARE_IUNKNOWN
+    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
+    {
+        return id == IFallbackHandling::iid ? GetInterface(static_cast<IFallbackHandling*>(this), out)
+                                            : Decoder::NonDelegatingQueryInterface(id, out);
+    }
+    HRESULT SetAbortOnMissingFallback(BOOL) override { return S_OK; }
+
+protected:
+    std::vector<MediaStream> GetOutputs() override
+    {
+        const MediaStream stream = InputStream(0);
+        const AVCodecParameters& parameters = *stream.parameters;
+        const AVChannelLayout& layout = parameters.ch_layout;
+        const uint64_t mask = layout.order == AV_CHANNEL_ORDER_NATIVE ? layout.u.mask : 0;
+        return {PcmStream(parameters.sample_rate, layout.nb_channels, GetBits(parameters), false, mask)};
+    }
+    HRESULT Give(FramePtr frame, AVRational timeBase) override { return Deliver(std::move(frame), timeBase); }
+
+private:
+    // The depth that the stream names; lossy codecs have none.
+    static int GetBits(const AVCodecParameters& parameters)
+    {
+        const AVCodecDescriptor* codec = avcodec_descriptor_get(parameters.codec_id);
+        if (!codec || codec->props & AV_CODEC_PROP_LOSSY)
+            return 16;
+        const int bits = parameters.bits_per_raw_sample ? parameters.bits_per_raw_sample : parameters.bits_per_coded_sample;
+        return bits <= 0 ? 16 : std::min((bits + 7) / 8 * 8, 32);
+    }
+};
+
+// -------------------------------------------------------------------------------------------------------- pictures
+class VideoDecoder : public Decoder, public ICodecAPI, public IVideoDecoderDXVA, public ISubpictureDisplay
+{
+public:
+    struct Row
+    {
+        CLSID clsid;
+        const wchar_t* name;
+    };
+    VideoDecoder(IUnknown* outer, const Row& row) : Decoder(row.name, outer, row.clsid, AVMEDIA_TYPE_VIDEO, 32) {}
+    DECLARE_IUNKNOWN
+    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
+    {
+        if (id == ICodecAPI::iid)
+            return GetInterface(static_cast<ICodecAPI*>(this), out);
+        if (id == IVideoDecoderDXVA::iid)
+            return GetInterface(static_cast<IVideoDecoderDXVA*>(this), out);
+        if (id == ISubpictureDisplay::iid)
+            return GetInterface(static_cast<ISubpictureDisplay*>(this), out);
+        return Decoder::NonDelegatingQueryInterface(id, out);
+    }
+    // Decoding always runs on the processor: these settings are taken and have nothing to change.
+    HRESULT SetEnabled(BOOL) override { return S_OK; }
+    HRESULT Enable() override { return S_OK; }
+    HRESULT Disable() override { return S_OK; }
+    HRESULT IsSupported(const GUID*) override { return S_OK; }
+    HRESULT IsModifiable(const GUID*) override { return S_OK; }
+    HRESULT GetParameterRange(const GUID*, VARIANT*, VARIANT*, VARIANT*) override { return E_NOTIMPL; }
+    HRESULT GetParameterValues(const GUID*, VARIANT**, ULONG*) override { return E_NOTIMPL; }
+    HRESULT GetDefaultValue(const GUID*, VARIANT*) override { return E_NOTIMPL; }
+    HRESULT GetValue(const GUID*, VARIANT*) override { return E_NOTIMPL; }
+    HRESULT SetValue(const GUID* api, VARIANT* value) override { return api && value ? S_OK : E_POINTER; }
+
+protected:
+    // The splitter's type tells the upright size, the stream the stored one.
+    std::vector<MediaStream> GetOutputs() override
+    {
+        const MediaStream stream = InputStream(0);
+        const AVCodecParameters& parameters = *stream.parameters;
+        int width = parameters.width, height = parameters.height;
+        AVRational aspect = parameters.sample_aspect_ratio;
+        if (IsOnItsSide(stream))
+        {
+            std::swap(width, height);
+            aspect = av_inv_q(aspect);
+        }
+        DWORD interlace = 0;
+        if (parameters.field_order > AV_FIELD_PROGRESSIVE)
+        {
+            const bool topFirst = parameters.field_order == AV_FIELD_TT || parameters.field_order == AV_FIELD_TB;
+            interlace = AMINTERLACE_IsInterlaced | (topFirst ? AMINTERLACE_Field1First : 0);
+        }
+        return {VideoStream(width, height, aspect, stream.frameRate, interlace)};
+    }
+    HRESULT OnStart() override
+    {
+        m_chain.reset();
+        return Decoder::OnStart();
+    }
+    HRESULT Give(FramePtr frame, AVRational timeBase) override
+    {
+        if (!m_chain)
+        {
+            PictureSteps steps;
+            steps.rotation = GetRotation(*frame);
+            m_chain = std::make_unique<PictureChain>(steps);
+        }
+        const HRESULT hr = m_chain->Put(frame.get(), timeBase);
+        return SUCCEEDED(hr) ? GiveReady() : hr;
+    }
+    HRESULT GiveRest() override
+    {
+        if (!m_chain)
+            return S_OK;
+        const HRESULT hr = m_chain->Put(nullptr, MediaTimeBase);
+        return SUCCEEDED(hr) ? GiveReady() : hr;
+    }
+    void OnStop() override
+    {
+        m_chain.reset();
+        Decoder::OnStop();
+    }
+
+private:
+    static bool IsOnItsSide(const MediaStream& stream)
+    {
+        const VIDEOINFOHEADER2* info = stream.type.VideoInfo2();
+        return info && stream.parameters->width != stream.parameters->height &&
+               info->bmiHeader.biWidth == stream.parameters->height && info->bmiHeader.biHeight == stream.parameters->width;
+    }
+    static int GetRotation(const AVFrame& frame)
+    {
+        const AVFrameSideData* data = av_frame_get_side_data(&frame, AV_FRAME_DATA_DISPLAYMATRIX);
+        if (!data)
+            return 0;
+        const double angle = -av_display_rotation_get(reinterpret_cast<const int32_t*>(data->data));
+        return std::isnan(angle) ? 0 : (static_cast<int>(std::lround(angle / 90)) * 90 % 360 + 360) % 360;
+    }
+    HRESULT GiveReady()
+    {
+        FramePtr picture;
+        while (m_chain->Take(&picture) == S_OK)
+        {
+            av_frame_remove_side_data(picture.get(), AV_FRAME_DATA_DISPLAYMATRIX);
+            const HRESULT hr = Deliver(std::move(picture), m_chain->TimeBase());
+            if (hr != S_OK)
+                return hr;
+        }
+        return S_OK;
+    }
+
+    std::unique_ptr<PictureChain> m_chain;
+};
+constexpr VideoDecoder::Row VideoDecoders[] = {
+    {CLSID_KavoVideoDecoderNew, L"Kavo Video Decoder"},
+    {CLSID_KavoVideoDecoderOld, L"Kavo Video Decoder (old)"},
+};
+
+const ClassRegistration audio(ClassEntry{CLSID_KavoAudioDecoder2, CreateComponent<AudioDecoder>, L"Kavo Audio Decoder 2",
+                                         0x600000});
+const ClassRegistration video(MakeEntries<VideoDecoder, VideoDecoder::Row>(VideoDecoders, 0x600000));
+} // namespace
+} // namespace Media

@@ -1,0 +1,103 @@
+#include "FileMuxer.h"
+
+#include <algorithm>
+
+namespace Media
+{
+namespace
+{
+struct OptionRow
+{
+    const char* container;
+    bool canSeek;
+    const char *key, *value;
+};
+constexpr OptionRow Options[] = {
+    // Without a way back: pieces that each carry their own index.
+    {"mp4", false, "movflags", "frag_keyframe+empty_moov+default_base_moof"},
+    {"ipod", false, "movflags", "frag_keyframe+empty_moov+default_base_moof"},
+    {"mov", false, "movflags", "frag_keyframe+empty_moov+default_base_moof"},
+    {"mp3", true, "id3v2_version", "0"}, // tags come later, from whoever has them
+    {"mp3", false, "id3v2_version", "0"},
+    {"mp3", false, "write_xing", "0"},
+};
+} // namespace
+
+HRESULT FileMuxer::Create(const char* container, AVIOContext* io, bool canSeek)
+{
+    return Guarded([&] {
+        Close();
+        AVFormatContext* context = nullptr;
+        Check(avformat_alloc_output_context2(&context, nullptr, container, nullptr));
+        m_context.reset(context);
+        context->pb = io;
+        context->flags |= AVFMT_FLAG_CUSTOM_IO | AVFMT_FLAG_BITEXACT;
+        if (!canSeek)
+            io->seekable = 0;
+        for (const OptionRow& row : Options)
+        {
+            if (row.canSeek == canSeek && std::string_view(row.container) == container)
+                m_options.Set(row.key, row.value);
+        }
+        return S_OK;
+    });
+}
+
+HRESULT FileMuxer::AddStream(const AVCodecParameters& parameters, AVRational timeBase, int* stream,
+                             const std::string& language, const std::string& name)
+{
+    return Guarded([&] {
+        AVStream* added = avformat_new_stream(m_context.get(), nullptr);
+        if (!added)
+            throw std::bad_alloc();
+        Check(avcodec_parameters_copy(added->codecpar, &parameters));
+        added->codecpar->codec_tag = 0; // each container has its own
+        added->time_base = timeBase;
+        if (!language.empty())
+            av_dict_set(&added->metadata, "language", language.c_str(), 0);
+        if (!name.empty())
+            av_dict_set(&added->metadata, "title", name.c_str(), 0);
+        *stream = added->index;
+        return S_OK;
+    });
+}
+
+HRESULT FileMuxer::WriteHeader()
+{
+    if (m_hasHeader)
+        return S_OK;
+    m_hasHeader = true;
+    const int code = avformat_write_header(m_context.get(), &m_options);
+    return code < 0 ? HResultFromAv(code) : S_OK;
+}
+
+HRESULT FileMuxer::Write(int stream, PacketPtr packet, AVRational timeBase)
+{
+    if (!m_context)
+        return E_UNEXPECTED;
+    const HRESULT hr = WriteHeader();
+    if (FAILED(hr))
+        return hr;
+    packet->stream_index = stream;
+    av_packet_rescale_ts(packet.get(), timeBase, m_context->streams[stream]->time_base);
+    const int code = m_context->nb_streams == 1 ? av_write_frame(m_context.get(), packet.get())
+                                                : av_interleaved_write_frame(m_context.get(), packet.get());
+    return code < 0 ? HResultFromAv(code) : S_OK;
+}
+
+HRESULT FileMuxer::Finish()
+{
+    if (!m_context)
+        return S_OK;
+    const HRESULT hr = WriteHeader();
+    const int code = SUCCEEDED(hr) ? av_write_trailer(m_context.get()) : 0;
+    Close();
+    return FAILED(hr) ? hr : code < 0 ? HResultFromAv(code) : S_OK;
+}
+
+void FileMuxer::Close()
+{
+    m_context.reset();
+    m_hasHeader = false;
+}
+} // namespace Media

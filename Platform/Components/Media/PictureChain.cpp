@@ -1,0 +1,331 @@
+#include "PictureChain.h"
+
+#include <algorithm>
+#include <cmath>
+
+extern "C"
+{
+#include <libavutil/pixdesc.h>
+}
+
+namespace Media
+{
+namespace
+{
+constexpr const char* Scalers[] = {"bilinear", "bicubic", "lanczos", "fast_bilinear", "bicubic", "lanczos", "lanczos"};
+
+int ToEven(double value, int limit)
+{
+    return std::clamp(static_cast<int>(std::lround(value / 2)) * 2, 2, std::max(2, limit));
+}
+
+AVRational OneIfNone(AVRational value)
+{
+    return value.num > 0 && value.den > 0 ? value : AVRational{1, 1};
+}
+
+// The filters as text, with the source's size known.
+class Description
+{
+public:
+    template <class... Arguments> void Add(const char* format, Arguments... arguments)
+    {
+        m_text += (m_text.empty() ? "" : ",") + FormatNarrow(format, arguments...);
+    }
+    void AddText(const std::string& text)
+    {
+        if (!text.empty())
+            m_text += (m_text.empty() ? "" : ",") + text;
+    }
+    const std::string& Text() const { return m_text; }
+
+private:
+    std::string m_text;
+};
+
+void AddDeinterlacer(Description& filters, const PictureSteps& steps)
+{
+    const int marked = steps.isMarkedOnly;
+    switch (steps.deinterlace)
+    {
+    case KaDeinterlace_Blend:
+        filters.Add("pp=lb");
+        break;
+    case KaDeinterlace_Interpolate:
+        filters.Add("estdif=mode=0:deint=%d", marked);
+        break;
+    case KaDeinterlace_InterpolateAdaptive:
+        filters.Add("yadif=mode=0:deint=%d", marked);
+        break;
+    case KaDeinterlace_MotionAdaptive:
+        filters.Add("bwdif=mode=0:deint=%d", marked);
+        break;
+    default:
+        break;
+    }
+}
+
+// width, height and pixelAspect: of the picture so far.
+void AddSize(Description& filters, const PictureSteps& steps, int width, int height, AVRational pixelAspect)
+{
+    const bool hasSize = steps.width > 0 || steps.height > 0;
+    const bool hasAspect = steps.aspectX > 0 && steps.aspectY > 0;
+    if (!hasSize && !hasAspect)
+        return;
+    const int outWidth = steps.width > 0 ? steps.width : width;
+    const int outHeight = steps.height > 0 ? steps.height : height;
+    AVRational display{steps.aspectX, steps.aspectY};
+    if (!hasAspect)
+        display = {outWidth, outHeight};
+    const double source = av_q2d(pixelAspect) * width / height;
+    const double target = av_q2d(display);
+    AVRational outPixel{1, 1};
+    av_reduce(&outPixel.num, &outPixel.den, static_cast<int64_t>(display.num) * outHeight,
+              static_cast<int64_t>(display.den) * outWidth, 65535);
+
+    int innerWidth = outWidth, innerHeight = outHeight;
+    const bool fits = std::abs(source / target - 1) < 0.01; // less than a black line
+    if (!fits && steps.placement == KaPlacement_Letterbox)
+    {
+        if (source > target)
+            innerHeight = ToEven(outHeight * target / source, outHeight);
+        else
+            innerWidth = ToEven(outWidth * source / target, outWidth);
+    }
+    if (!fits && steps.placement == KaPlacement_PanAndScan)
+    {
+        const int cropWidth = source > target ? ToEven(width * target / source, width) : width;
+        const int cropHeight = source > target ? height : ToEven(height * source / target, height);
+        filters.Add("crop=%d:%d", cropWidth, cropHeight);
+        width = cropWidth;
+        height = cropHeight;
+    }
+    if (innerWidth != width || innerHeight != height)
+    {
+        const auto method = std::min<size_t>(static_cast<size_t>(steps.method), std::size(Scalers) - 1);
+        filters.Add("scale=%d:%d:flags=%s:interl=-1", innerWidth, innerHeight, Scalers[method]);
+    }
+    if (innerWidth != outWidth || innerHeight != outHeight)
+        filters.Add("pad=%d:%d:-1:-1", outWidth, outHeight);
+    filters.Add("setsar=%d/%d", outPixel.num, outPixel.den);
+}
+
+std::string Describe(const PictureSteps& steps, const PictureFormat& source)
+{
+    Description filters;
+    int width = source.width, height = source.height;
+    AVRational aspect = OneIfNone(source.pixelAspect);
+    if (steps.rotation == 90 || steps.rotation == 270)
+    {
+        filters.Add(steps.rotation == 90 ? "transpose=clock" : "transpose=cclock");
+        std::swap(width, height);
+        aspect = av_inv_q(aspect);
+    }
+    else if (steps.rotation == 180)
+        filters.Add("hflip,vflip");
+    if (!IsRectEmpty(&steps.crop))
+    {
+        const RECT all{0, 0, width, height};
+        RECT crop{};
+        if (!IntersectRect(&crop, &steps.crop, &all))
+            AtlThrow(E_INVALIDARG);
+        width = crop.right - crop.left;
+        height = crop.bottom - crop.top;
+        filters.Add("crop=%d:%d:%d:%d", width, height, crop.left, crop.top);
+    }
+    AddDeinterlacer(filters, steps);
+    AddSize(filters, steps, width, height, aspect);
+    if (steps.frameRate.num > 0 && steps.frameRate.den > 0)
+        filters.Add(steps.isInterpolated ? "framerate=fps=%d/%d" : "fps=%d/%d", steps.frameRate.num, steps.frameRate.den);
+    if (steps.mark && !IsRectEmpty(&steps.markPlace))
+    {
+        const RECT& place = steps.markPlace;
+        filters.Add("null[main];[mark]scale=%d:%d[small];[main][small]overlay=%d:%d:eof_action=repeat",
+                    place.right - place.left, place.bottom - place.top, place.left, place.top);
+    }
+    if (steps.luminance || steps.contrast || steps.saturation)
+    {
+        const auto part = [](LONG value) { return std::clamp(value, -256, 256) / 256.0; };
+        filters.Add("eq=brightness=%.4f:contrast=%.4f:saturation=%.4f", part(steps.luminance) / 2, 1 + part(steps.contrast),
+                    1 + part(steps.saturation));
+    }
+    if (steps.denoise > 0)
+        filters.Add("hqdn3d=%.3f", std::min(steps.denoise, 100) * 0.08);
+    filters.AddText(steps.more);
+    if (steps.pixelFormat != AV_PIX_FMT_NONE && (steps.pixelFormat != source.pixelFormat || !filters.Text().empty()))
+        filters.Add("format=%s", av_get_pix_fmt_name(steps.pixelFormat));
+    return filters.Text();
+}
+
+AVFilterContext* AddBuffer(AVFilterGraph* graph, const char* name, const PictureFormat& format)
+{
+    const AVRational aspect = OneIfNone(format.pixelAspect);
+    std::string arguments =
+        FormatNarrow("video_size=%dx%d:pix_fmt=%d:time_base=%d/%d:pixel_aspect=%d/%d", format.width, format.height,
+                     static_cast<int>(format.pixelFormat), format.timeBase.num, format.timeBase.den, aspect.num, aspect.den);
+    if (format.frameRate.num > 0 && format.frameRate.den > 0)
+        arguments += FormatNarrow(":frame_rate=%d/%d", format.frameRate.num, format.frameRate.den);
+    AVFilterContext* buffer = nullptr;
+    Check(avfilter_graph_create_filter(&buffer, avfilter_get_by_name("buffer"), name, arguments.c_str(), nullptr, graph));
+    return buffer;
+}
+
+// An open end of the text and the pin that it belongs to.
+AVFilterInOut* AddEnd(AVFilterInOut* next, const char* name, AVFilterContext* filter)
+{
+    AVFilterInOut* end = avfilter_inout_alloc();
+    if (!end)
+        throw std::bad_alloc();
+    *end = {av_strdup(name), filter, 0, next};
+    return end;
+}
+} // namespace
+
+PictureChain::Graph PictureChain::Build(const PictureSteps& steps, const PictureFormat& source, PictureFormat* result)
+{
+    if (source.width <= 0 || source.height <= 0)
+        AtlThrow(E_INVALIDARG);
+    Graph built;
+    const std::string text = Describe(steps, source);
+    if (text.empty())
+    {
+        *result = source;
+        return built;
+    }
+    built.graph.reset(avfilter_graph_alloc());
+    AVFilterGraph* graph = built.graph.get();
+    if (!graph)
+        throw std::bad_alloc();
+    built.source = AddBuffer(graph, "in", source);
+    Check(avfilter_graph_create_filter(&built.sink, avfilter_get_by_name("buffersink"), "out", nullptr, nullptr, graph));
+    const bool hasMark = text.find("[mark]") != text.npos;
+    AVFilterContext* mark = nullptr;
+    if (hasMark)
+    {
+        PictureFormat format;
+        format.pixelFormat = static_cast<AVPixelFormat>(steps.mark->format);
+        format.width = steps.mark->width;
+        format.height = steps.mark->height;
+        mark = AddBuffer(graph, "mark", format);
+    }
+    // In the words of the library: outputs are the pins that the text begins with.
+    AVFilterInOut* outputs = AddEnd(nullptr, "in", built.source);
+    if (mark)
+        outputs = AddEnd(outputs, "mark", mark);
+    AVFilterInOut* inputs = AddEnd(nullptr, "out", built.sink);
+    const std::string whole = "[in]" + text + "[out]";
+    const int parsed = avfilter_graph_parse_ptr(graph, whole.c_str(), &inputs, &outputs, nullptr);
+    avfilter_inout_free(&inputs);
+    avfilter_inout_free(&outputs);
+    Check(parsed);
+    Check(avfilter_graph_config(graph, nullptr));
+    if (mark)
+    {
+        FramePtr picture(av_frame_clone(steps.mark.get()));
+        if (!picture)
+            throw std::bad_alloc();
+        picture->pts = 0;
+        Check(av_buffersrc_add_frame(mark, picture.get()));
+        Check(av_buffersrc_add_frame(mark, nullptr));
+    }
+    result->pixelFormat = static_cast<AVPixelFormat>(av_buffersink_get_format(built.sink));
+    result->width = av_buffersink_get_w(built.sink);
+    result->height = av_buffersink_get_h(built.sink);
+    result->pixelAspect = OneIfNone(av_buffersink_get_sample_aspect_ratio(built.sink));
+    result->frameRate = av_buffersink_get_frame_rate(built.sink);
+    result->timeBase = av_buffersink_get_time_base(built.sink);
+    return built;
+}
+
+HRESULT PictureChain::GetResult(const PictureSteps& steps, const PictureFormat& source, PictureFormat* result)
+{
+    return Guarded([&] {
+        Build(steps, source, result);
+        return S_OK;
+    });
+}
+
+HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
+{
+    return Guarded([&]() -> HRESULT {
+        if (!frame)
+        {
+            if (m_graph.graph)
+            {
+                Check(av_buffersrc_add_frame(m_graph.source, nullptr));
+                Collect();
+            }
+            m_graph = {};
+            m_source = {};
+            return S_OK;
+        }
+        const AVRational aspect = OneIfNone(frame->sample_aspect_ratio);
+        const bool isNew = frame->width != m_source.width || frame->height != m_source.height ||
+                           frame->format != m_source.pixelFormat || av_cmp_q(aspect, m_source.pixelAspect) != 0 ||
+                           av_cmp_q(timeBase, m_source.timeBase) != 0;
+        if (isNew)
+        {
+            const bool isFirst = m_source.width == 0;
+            if (!isFirst)
+                Put(nullptr, timeBase);
+            m_source = {static_cast<AVPixelFormat>(frame->format), frame->width, frame->height, aspect, m_sourceRate, timeBase};
+            PictureFormat result;
+            m_graph = Build(m_steps, m_source, &result);
+            // Whoever takes the pictures has settled on the size of the first ones.
+            if (isFirst && !m_steps.width && !m_steps.height)
+            {
+                m_steps.width = result.width;
+                m_steps.height = result.height;
+                if (!m_steps.aspectX || !m_steps.aspectY)
+                {
+                    int x = 0, y = 0;
+                    av_reduce(&x, &y, static_cast<int64_t>(result.width) * result.pixelAspect.num,
+                              static_cast<int64_t>(result.height) * result.pixelAspect.den, 1 << 20);
+                    m_steps.aspectX = x;
+                    m_steps.aspectY = y;
+                }
+            }
+        }
+        if (!m_graph.graph)
+        {
+            FramePtr same = NewFrame();
+            Check(av_frame_ref(same.get(), frame));
+            m_ready.push_back({std::move(same), timeBase});
+            return S_OK;
+        }
+        Check(av_buffersrc_add_frame_flags(m_graph.source, const_cast<AVFrame*>(frame), AV_BUFFERSRC_FLAG_KEEP_REF));
+        Collect();
+        return S_OK;
+    });
+}
+
+void PictureChain::Collect()
+{
+    for (;;)
+    {
+        FramePtr frame = NewFrame();
+        const int code = av_buffersink_get_frame(m_graph.sink, frame.get());
+        if (code == AVERROR(EAGAIN) || code == AVERROR_EOF)
+            return;
+        Check(code);
+        m_ready.push_back({std::move(frame), av_buffersink_get_time_base(m_graph.sink)});
+    }
+}
+
+HRESULT PictureChain::Take(FramePtr* frame)
+{
+    if (m_ready.empty())
+        return S_FALSE;
+    *frame = std::move(m_ready.front().frame);
+    m_timeBase = m_ready.front().timeBase;
+    m_ready.pop_front();
+    return S_OK;
+}
+
+void PictureChain::Reset()
+{
+    m_graph = {};
+    m_source = {};
+    m_ready.clear();
+}
+} // namespace Media

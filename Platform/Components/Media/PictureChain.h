@@ -1,0 +1,97 @@
+// Pictures from any decoder into the form that somebody wants: turned, cropped, deinterlaced, scaled, placed, at another
+// rate, with other colours and a mark on them. Shared by all filters and encoders that change pictures.
+#pragma once
+
+#include "Library.h"
+
+#include <deque>
+
+extern "C"
+{
+#include <libavfilter/avfilter.h>
+#include <libavfilter/buffersink.h>
+#include <libavfilter/buffersrc.h>
+}
+
+namespace Media
+{
+struct PictureFormat
+{
+    AVPixelFormat pixelFormat = AV_PIX_FMT_YUV420P;
+    int width = 0, height = 0;
+    AVRational pixelAspect{1, 1};
+    AVRational frameRate{0, 1}; // 0: unknown or changing
+    AVRational timeBase = MediaTimeBase;
+};
+
+// What is to happen, in this order. As it stands here nothing does but the change to 4:2:0 planes.
+struct PictureSteps
+{
+    int rotation = 0; // clockwise: 0, 90, 180, 270
+    RECT crop{};      // edges in source pixels; empty: everything
+    KaDeinterlaceMethod deinterlace = KaDeinterlace_Weave;
+    bool isMarkedOnly = true; // leaves pictures alone that aren't marked as interlaced
+
+    int width = 0, height = 0;            // 0: as they are then
+    LONG aspectX = 0, aspectY = 0;        // of the display; 0: width to height, or as it is then
+    KaResizeMethod method = KaResize_Bicubic;
+    KaFramePlacement placement = KaPlacement_Letterbox;
+
+    AVRational frameRate{0, 1}; // 0: as it is
+    bool isInterpolated = false;
+
+    std::shared_ptr<const AVFrame> mark; // a picture laid over this rectangle of the result
+    RECT markPlace{};
+
+    LONG luminance = 0, contrast = 0, saturation = 0; // -256 to 256
+    LONG denoise = 0;                                 // 0 to 100
+
+    std::string more; // further filters in the codec library's own words, such as "subtitles=…"
+    AVPixelFormat pixelFormat = AV_PIX_FMT_YUV420P; // AV_PIX_FMT_NONE: as it is
+};
+
+// Put a picture, then take what came out of it until there is nothing more. One thread at a time.
+class PictureChain
+{
+public:
+    explicit PictureChain(PictureSteps steps = {}, AVRational sourceRate = {0, 1})
+        : m_steps(std::move(steps)), m_sourceRate(sourceRate)
+    {
+    }
+
+    // How the pictures will come out, for media types; a failure: the steps don't fit the source.
+    static HRESULT GetResult(const PictureSteps& steps, const PictureFormat& source, PictureFormat* result);
+
+    // The source may change its format on the way: the results keep the size of the first ones. Null: the end.
+    HRESULT Put(const AVFrame* frame, AVRational timeBase);
+    HRESULT Take(FramePtr* frame); // S_FALSE: none now
+    AVRational TimeBase() const { return m_timeBase; } // of the frame that was taken last
+    void Reset();
+
+private:
+    struct GraphDeleter
+    {
+        void operator()(AVFilterGraph* graph) const { avfilter_graph_free(&graph); }
+    };
+    struct Graph
+    {
+        std::unique_ptr<AVFilterGraph, GraphDeleter> graph; // null: nothing to do
+        AVFilterContext* source = nullptr;
+        AVFilterContext* sink = nullptr;
+    };
+    struct Ready
+    {
+        FramePtr frame;
+        AVRational timeBase;
+    };
+    static Graph Build(const PictureSteps& steps, const PictureFormat& source, PictureFormat* result);
+    void Collect();
+
+    PictureSteps m_steps;
+    AVRational m_sourceRate;
+    PictureFormat m_source;
+    Graph m_graph;
+    std::deque<Ready> m_ready;
+    AVRational m_timeBase = MediaTimeBase;
+};
+} // namespace Media

@@ -1,0 +1,201 @@
+#include "SoundEncoder.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+namespace Media
+{
+namespace
+{
+// How a codec is asked for what the settings say.
+struct CodecRow
+{
+    AVCodecID codec;
+    const char* name;
+    int64_t channelBitrate;      // usual one for each channel
+    double worst, best;          // quality 0 and 1 on the codec's scale
+    double usual;                // quality when none is given
+    std::span<const int> bitrates; // kbit/s; empty: any
+};
+constexpr int Mp2Bitrates[] = {32, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320, 384};
+constexpr int Mp2LowBitrates[] = {8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160}; // below 32 kHz
+constexpr CodecRow Codecs[] = {
+    {AV_CODEC_ID_AAC, "aac", 64000, 0.1, 2, 0.5, {}},
+    {AV_CODEC_ID_AC3, "ac3", 128000, 0, 0, 0, {}},
+    {AV_CODEC_ID_MP2, "mp2", 96000, 0, 0, 0, Mp2Bitrates},
+    {AV_CODEC_ID_MP3, "libmp3lame", 64000, 9, 0, 0.75, {}},
+    {AV_CODEC_ID_VORBIS, "libvorbis", 64000, 0, 10, 0.5, {}},
+    {AV_CODEC_ID_WMAV2, "wmav2", 64000, 0, 0, 0, {}},
+};
+constexpr int64_t SurroundBitrate = 448000; // usual one from 5 channels on
+
+template <class Distance> int FindNearest(const int* values, int wanted, Distance distance)
+{
+    int best = wanted;
+    for (const int* value = values; value && *value; ++value)
+    {
+        if (value == values || distance(*value, wanted) < distance(best, wanted))
+            best = *value;
+    }
+    return best;
+}
+
+// Rather a higher rate than a lower one: nothing gets lost.
+int ChooseSampleRate(const AVCodec& codec, int wanted)
+{
+    return FindNearest(codec.supported_samplerates, wanted,
+                       [](int value, int target) { return value >= target ? value - target : (target - value) * 16; });
+}
+
+// The layout with the same number of channels, or else with the next smaller one.
+void ChooseLayout(const AVCodec& codec, int channels, uint64_t mask, AVChannelLayout* out)
+{
+    if (!mask || av_channel_layout_from_mask(out, mask) < 0 || out->nb_channels != channels)
+        av_channel_layout_default(out, channels);
+    if (!codec.ch_layouts)
+        return;
+    const AVChannelLayout* best = nullptr;
+    for (const AVChannelLayout* layout = codec.ch_layouts; layout->nb_channels; ++layout)
+    {
+        if (av_channel_layout_compare(layout, out) == 0)
+            return;
+        if (layout->nb_channels <= channels && (!best || layout->nb_channels > best->nb_channels))
+            best = layout;
+    }
+    av_channel_layout_uninit(out);
+    Check(av_channel_layout_copy(out, best ? best : codec.ch_layouts));
+}
+
+AVSampleFormat ChooseSampleFormat(const AVCodec& codec, AVSampleFormat wanted)
+{
+    AVSampleFormat best = AV_SAMPLE_FMT_NONE;
+    for (const AVSampleFormat* format = codec.sample_fmts; format && *format != AV_SAMPLE_FMT_NONE; ++format)
+    {
+        if (av_get_packed_sample_fmt(*format) == av_get_packed_sample_fmt(wanted))
+            return *format;
+        if (best == AV_SAMPLE_FMT_NONE || av_get_bytes_per_sample(*format) > av_get_bytes_per_sample(best))
+            best = *format;
+    }
+    return best == AV_SAMPLE_FMT_NONE ? wanted : best;
+}
+
+void SetRate(AVCodecContext& context, const SoundEncoderSettings& settings, const CodecRow& row)
+{
+    const int channels = context.ch_layout.nb_channels;
+    if (settings.mode == KoEncBitrate_Variable && row.worst != row.best)
+    {
+        const double quality = settings.quality < 0 ? row.usual : std::min(settings.quality, 1.0);
+        context.flags |= AV_CODEC_FLAG_QSCALE;
+        context.global_quality = static_cast<int>(std::lround((row.worst + (row.best - row.worst) * quality) * FF_QP2LAMBDA));
+        return;
+    }
+    context.bit_rate = settings.bitrate > 0 ? settings.bitrate
+                       : channels >= 5      ? SurroundBitrate
+                                            : row.channelBitrate * channels;
+    if (!row.bitrates.empty())
+    {
+        const std::span<const int> rates = context.sample_rate < 32000 ? std::span<const int>(Mp2LowBitrates) : row.bitrates;
+        context.bit_rate = 1000 * *std::ranges::min_element(
+                                      rates, {}, [&](int rate) { return std::abs(rate * 1000LL - context.bit_rate); });
+    }
+    if (row.codec == AV_CODEC_ID_MP3 && settings.mode == KoEncBitrate_Average)
+        av_opt_set_int(context.priv_data, "abr", 1, 0);
+    if (row.codec == AV_CODEC_ID_VORBIS && settings.mode == KoEncBitrate_Constant)
+        context.rc_min_rate = context.rc_max_rate = context.bit_rate;
+}
+} // namespace
+
+void SoundEncoder::Close()
+{
+    m_codec.reset();
+    m_chain.Reset();
+    m_ready.clear();
+}
+
+HRESULT SoundEncoder::Open(const SoundEncoderSettings& settings, const SoundFormat& source, int sourceBits)
+{
+    return Guarded([&]() -> HRESULT {
+        Close();
+        const auto* row = std::ranges::find(Codecs, settings.codec, &CodecRow::codec);
+        const bool isKnown = row != std::end(Codecs);
+        const AVCodec* codec = isKnown ? avcodec_find_encoder_by_name(row->name) : avcodec_find_encoder(settings.codec);
+        if (!codec || source.sampleRate <= 0 || source.channels <= 0)
+            return E_INVALIDARG;
+        const int bits = settings.bits ? settings.bits : sourceBits;
+
+        // Some rates go only with some bitrates or layouts: then the next lower bitrate that does.
+        for (int64_t bitrate = 0;;)
+        {
+            CodecPtr context = NewCodec(codec);
+            context->sample_rate = ChooseSampleRate(*codec, source.sampleRate);
+            ChooseLayout(*codec, source.channels, source.channelMask, &context->ch_layout);
+            context->sample_fmt = ChooseSampleFormat(*codec, bits > 16 ? AV_SAMPLE_FMT_S32 : source.sampleFormat);
+            context->time_base = {1, context->sample_rate};
+            if (bits > 16 && bits <= 24 && av_get_bytes_per_sample(context->sample_fmt) == 4)
+                context->bits_per_raw_sample = 24;
+            if (settings.level >= 0)
+                context->compression_level = settings.level;
+            if (isKnown)
+                SetRate(*context, settings, *row);
+            if (bitrate)
+            {
+                context->bit_rate = bitrate;
+                if (context->rc_max_rate)
+                    context->rc_min_rate = context->rc_max_rate = bitrate;
+            }
+            context->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
+            context->strict_std_compliance = FF_COMPLIANCE_EXPERIMENTAL;
+            const int code = avcodec_open2(context.get(), codec, nullptr);
+            if (code >= 0)
+            {
+                const AVChannelLayout& layout = context->ch_layout;
+                const SoundFormat format{context->sample_fmt, context->sample_rate, layout.nb_channels,
+                                         layout.order == AV_CHANNEL_ORDER_NATIVE ? layout.u.mask : 0};
+                m_chain = SoundChain(format, {}, context->frame_size);
+                m_codec = std::move(context);
+                return S_OK;
+            }
+            bitrate = (bitrate ? bitrate : context->bit_rate) * 7 / 8;
+            if (code == AVERROR(ENOMEM) || bitrate < 8000)
+                return HResultFromAv(code);
+        }
+    });
+}
+
+HRESULT SoundEncoder::Put(const AVFrame* frame, AVRational timeBase)
+{
+    return Guarded([&] {
+        HRESULT hr = m_chain.Put(frame, timeBase);
+        FramePtr ready;
+        while (SUCCEEDED(hr) && m_chain.Take(&ready) == S_OK)
+            hr = Encode(ready.get());
+        if (SUCCEEDED(hr) && !frame)
+            hr = Encode(nullptr);
+        return hr;
+    });
+}
+
+HRESULT SoundEncoder::Encode(const AVFrame* frame)
+{
+    Check(avcodec_send_frame(m_codec.get(), frame));
+    for (;;)
+    {
+        PacketPtr packet = NewPacket();
+        const int code = avcodec_receive_packet(m_codec.get(), packet.get());
+        if (code == AVERROR(EAGAIN) || code == AVERROR_EOF)
+            return S_OK;
+        Check(code);
+        m_ready.push_back(std::move(packet));
+    }
+}
+
+HRESULT SoundEncoder::Take(PacketPtr* packet)
+{
+    if (m_ready.empty())
+        return S_FALSE;
+    *packet = std::move(m_ready.front());
+    m_ready.pop_front();
+    return S_OK;
+}
+} // namespace Media

@@ -1,0 +1,40 @@
+// Sound into coded packets. Takes sound of any form; what the codec can't do becomes the nearest that it can.
+#pragma once
+
+#include "SoundChain.h"
+
+namespace Media
+{
+struct SoundEncoderSettings
+{
+    AVCodecID codec = AV_CODEC_ID_NONE;
+    int64_t bitrate = 0; // bit/s; 0: the codec's usual one
+    KoEncBitrateMode mode = KoEncBitrate_Constant;
+    double quality = -1; // 0 to 1, for variable bitrates; below 0: the usual one
+    int level = -1;      // of compression, on the codec's own scale; below 0: the usual one
+    int bits = 0;        // of lossless codecs; 0: those of the source
+
+    bool operator==(const SoundEncoderSettings&) const = default;
+};
+
+// Put a frame, then take packets until there is none. One thread at a time.
+class SoundEncoder
+{
+public:
+    // source: what will come; its frames may differ from it.
+    HRESULT Open(const SoundEncoderSettings& settings, const SoundFormat& source, int sourceBits = 0);
+    HRESULT Put(const AVFrame* frame, AVRational timeBase); // null: the end
+    HRESULT Take(PacketPtr* packet);                        // S_FALSE: none now
+    AVRational TimeBase() const { return m_codec->time_base; }
+    const AVCodecContext& Codec() const { return *m_codec; }
+    bool IsOpen() const { return m_codec != nullptr; }
+    void Close();
+
+private:
+    HRESULT Encode(const AVFrame* frame);
+
+    CodecPtr m_codec;
+    SoundChain m_chain;
+    std::deque<PacketPtr> m_ready;
+};
+} // namespace Media

@@ -1,0 +1,307 @@
+// Splitters for files, and the source that opens ASF files by itself: the codec library reads the container, a row says
+// which containers each component takes.
+#include "Component.h"
+#include "Library.h"
+#include "Probe.h"
+#include "StreamAddresses.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace Media
+{
+namespace
+{
+struct SplitterRow
+{
+    CLSID clsid;
+    const wchar_t* name;
+    const char* readers; // of the codec library
+};
+constexpr SplitterRow Splitters[] = {
+    {CLSID_KavoMP4Splitter, L"Kavo MP4 Splitter", "mov,avi"},
+    {CLSID_KavoMPEG2Splitter, L"Kavo MPEG2 Splitter", "mpeg,mpegts"},
+    {CLSID_KavoOggSplitter, L"Kavo Ogg Splitter", "ogg"},
+    {CLSID_KavoFLVSplitter, L"Kavo FLV Splitter", "flv"},
+    {CLSID_KavoMKVSplitter, L"Kavo MKV Splitter", "matroska"},
+    {CLSID_KavoESParser, L"Kavo ES Parser", "aac,mp3,wav,aiff,ac3,eac3,amr,flac,h264,dv"},
+    {CLSID_AviSplitter, L"AVI Splitter", "avi"},
+    {CLSID_WaveParser, L"Wave Parser", "wav"},
+};
+constexpr SplitterRow AsfReaders[] = {{CLSID_WMAsfReader, L"WM ASF Reader", "asf"}};
+
+// What lies before the point asked for, so that decoders which look back start well.
+constexpr REFERENCE_TIME SeekMargin = 2000000;
+
+class FileSplitter : public CMediaSplitter, public IKavoFilterSettings, public IKavoChapters
+{
+public:
+    FileSplitter(IUnknown* outer, const SplitterRow& row, bool hasInput = true)
+        : CMediaSplitter(row.name, outer, row.clsid, hasInput), m_row(row)
+    {
+    }
+    DECLARE_IUNKNOWN
+    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
+    {
+        if (id == IKavoFilterSettings::iid)
+            return GetInterface(static_cast<IKavoFilterSettings*>(this), out);
+        if (id == IKavoChapters::iid)
+            return GetInterface(static_cast<IKavoChapters*>(this), out);
+        return CMediaSplitter::NonDelegatingQueryInterface(id, out);
+    }
+    HRESULT SetSetting(INT, INT) override { return S_OK; }
+
+    HRESULT GetChapterCount(LONG* count) override
+    {
+        if (!count)
+            return E_POINTER;
+        const CAutoLock lock(&m_filterLock);
+        *count = static_cast<LONG>(m_chapters.size());
+        return S_OK;
+    }
+    HRESULT GetChapter(LONG index, BSTR* name, BSTR* language, LONGLONG* start, LONGLONG* end) override
+    {
+        if (!name || !language || !start || !end)
+            return E_POINTER;
+        *name = *language = nullptr;
+        *start = *end = 0;
+        return Guarded([&]() -> HRESULT {
+            const CAutoLock lock(&m_filterLock);
+            if (index < 0 || static_cast<size_t>(index) >= m_chapters.size())
+                return E_INVALIDARG;
+            const ChapterFacts& chapter = m_chapters[static_cast<size_t>(index)];
+            CComBSTR nameText(chapter.name), languageText(chapter.language);
+            *name = nameText.Detach();
+            *language = languageText.Detach();
+            *start = chapter.start;
+            *end = chapter.end;
+            return S_OK;
+        });
+    }
+
+protected:
+    HRESULT Open(IByteReader* bytes, const CMediaType&) override
+    {
+        HRESULT hr = m_input.Open(bytes, m_row.readers);
+        if (FAILED(hr))
+            return hr;
+        m_reader = bytes;
+        const MediaFacts facts = DescribeMedia(m_input);
+        FindStart();
+        m_outputs.assign(m_input->nb_streams, -1);
+        int count = 0, kindCount = 0;
+        StreamKind lastKind{};
+        for (const StreamFacts& stream : facts.streams)
+        {
+            kindCount = count && stream.kind == lastKind ? kindCount + 1 : 1;
+            lastKind = stream.kind;
+            const std::wstring name = GetPinName(stream.kind) + (kindCount > 1 ? L" " + std::to_wstring(kindCount) : L"");
+            AVStream* source = m_input->streams[stream.index];
+            auto pin = std::make_unique<CSplitterOutput>(this, name, Describe(*source, stream));
+            if (!stream.language.empty() || !stream.name.empty())
+                pin->SetLanguage(stream.language.c_str(), stream.name.c_str());
+            hr = AddOutput(std::move(pin));
+            if (FAILED(hr))
+                return hr;
+            m_outputs[static_cast<size_t>(stream.index)] = count++;
+        }
+        if (!count)
+            return HRESULT_FROM_WIN32(ERROR_INVALID_DATA);
+        REFERENCE_TIME duration = facts.duration;
+        for (const StreamFacts& stream : facts.streams)
+        {
+            if (stream.kind == StreamKind::Video || stream.kind == StreamKind::Audio)
+                duration = std::max(duration, stream.duration);
+        }
+        SetDuration(duration);
+        const CAutoLock lock(&m_filterLock);
+        m_chapters = facts.chapters;
+        return S_OK;
+    }
+    void Close() override
+    {
+        m_input.Close();
+        m_reader.Release();
+        const CAutoLock lock(&m_filterLock);
+        m_chapters.clear();
+    }
+
+    HRESULT Read(int* output, MediaUnit* unit) override
+    {
+        for (;;)
+        {
+            PacketPtr packet = NewPacket();
+            const HRESULT hr = m_input.Read(packet.get());
+            if (hr != S_OK)
+                return hr;
+            m_isAtStart = false;
+            const auto index = static_cast<size_t>(packet->stream_index);
+            // Some containers show new streams on the way: nobody has a pin for them.
+            if (index >= m_outputs.size() || m_outputs[index] < 0 || !IsOutputConnected(m_outputs[index]))
+                continue;
+            const AVRational timeBase = m_input->streams[index]->time_base;
+            const int64_t start = av_rescale_q(m_start, m_startBase, timeBase);
+            if (packet->pts != AV_NOPTS_VALUE)
+                packet->pts -= start;
+            if (packet->dts != AV_NOPTS_VALUE)
+                packet->dts -= start;
+            if (m_skipTo > 0 && packet->pts != AV_NOPTS_VALUE &&
+                av_compare_ts(packet->pts + packet->duration, timeBase, m_skipTo, MediaTimeBase) < 0)
+                continue;
+            *output = m_outputs[index];
+            *unit = MediaUnit(std::move(packet), timeBase);
+            return S_OK;
+        }
+    }
+    HRESULT Seek(REFERENCE_TIME position) override
+    {
+        SkipUnread();
+        m_skipTo = 0;
+        if (m_isAtStart && position <= 0)
+            return S_OK;
+        position = std::max<REFERENCE_TIME>(0, position - SeekMargin);
+        // The reader guesses places in MP3 files from the bitrate, and with them the times.
+        const bool isGuess = av_match_name("mp3", m_input->iformat->name);
+        if (position > 0 && !isGuess)
+        {
+            const int64_t target = av_rescale_q(position, MediaTimeBase, AV_TIME_BASE_Q) +
+                                   av_rescale_q(m_start, m_startBase, AV_TIME_BASE_Q);
+            constexpr int64_t Earliest = std::numeric_limits<int64_t>::min();
+            if (avformat_seek_file(m_input.Context(), -1, Earliest, target, target, 0) >= 0)
+            {
+                m_isAtStart = false;
+                return S_OK;
+            }
+        }
+        // Always right, also where the container has no index: from the beginning.
+        const CComPtr<IByteReader> reader = m_reader;
+        const HRESULT hr = m_input.Open(reader, m_row.readers);
+        if (FAILED(hr))
+            return hr;
+        m_isAtStart = true;
+        m_skipTo = isGuess ? position : 0;
+        SkipUnread();
+        return S_OK;
+    }
+    // For sources that open a file themselves.
+    HRESULT OpenHere(IByteReader* bytes)
+    {
+        const HRESULT hr = Open(bytes, CMediaType());
+        if (FAILED(hr))
+        {
+            Close();
+            RemoveOutputs();
+        }
+        return hr;
+    }
+    void Interrupt(bool on) override
+    {
+        CMediaSplitter::Interrupt(on);
+        if (const CComPtr<IByteReader> reader = m_reader)
+            reader->SetInterrupted(on);
+    }
+
+private:
+    static const wchar_t* GetPinName(StreamKind kind)
+    {
+        constexpr const wchar_t* Names[] = {L"Video", L"Audio", L"Image", L"Subpicture", L"Subtitle"};
+        return Names[static_cast<size_t>(kind)];
+    }
+    // The type shows pictures upright, as the decoder will give them; the parameters stay as stored.
+    MediaStream Describe(AVStream& source, const StreamFacts& facts)
+    {
+        MediaStream stream = StreamFromParameters(*source.codecpar, source.time_base,
+                                                  av_guess_frame_rate(m_input.Context(), &source, nullptr));
+        if (facts.width != source.codecpar->width && stream.type.VideoInfo2())
+        {
+            auto* info = reinterpret_cast<VIDEOINFOHEADER2*>(stream.type.pbFormat);
+            std::swap(info->bmiHeader.biWidth, info->bmiHeader.biHeight);
+            std::swap(info->dwPictAspectRatioX, info->dwPictAspectRatioY);
+        }
+        return stream;
+    }
+    // Source time 0 is where the earliest picture or sound starts, to the tick.
+    void FindStart()
+    {
+        m_start = 0;
+        m_startBase = MediaTimeBase;
+        bool found = false;
+        for (unsigned i = 0; i < m_input->nb_streams; ++i)
+        {
+            const AVStream& stream = *m_input->streams[i];
+            const AVMediaType type = stream.codecpar->codec_type;
+            if (stream.start_time == AV_NOPTS_VALUE || stream.disposition & AV_DISPOSITION_ATTACHED_PIC ||
+                (type != AVMEDIA_TYPE_VIDEO && type != AVMEDIA_TYPE_AUDIO))
+                continue;
+            if (!found || av_compare_ts(stream.start_time, stream.time_base, m_start, m_startBase) < 0)
+            {
+                m_start = stream.start_time;
+                m_startBase = stream.time_base;
+            }
+            found = true;
+        }
+    }
+    void SkipUnread()
+    {
+        for (unsigned i = 0; i < m_input->nb_streams; ++i)
+        {
+            const bool isRead = i < m_outputs.size() && m_outputs[i] >= 0 && IsOutputConnected(m_outputs[i]);
+            m_input->streams[i]->discard = isRead ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
+        }
+    }
+
+    const SplitterRow& m_row;
+    Input m_input;
+    CComPtr<IByteReader> m_reader;
+    std::vector<int> m_outputs; // by the stream's index; -1: none
+    int64_t m_start = 0;
+    AVRational m_startBase = MediaTimeBase;
+    bool m_isAtStart = true;
+    REFERENCE_TIME m_skipTo = 0; // packets that end before this time aren't needed
+    std::vector<ChapterFacts> m_chapters; // guarded by the filter lock
+};
+
+// Reads paths, and the addresses that the provider below gives out for streams.
+class AsfReader : public FileSplitter, public IFileSourceFilter
+{
+public:
+    AsfReader(IUnknown* outer, const SplitterRow& row) : FileSplitter(outer, row, false) {}
+    DECLARE_IUNKNOWN
+    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
+    {
+        return id == IFileSourceFilter::iid ? GetInterface(static_cast<IFileSourceFilter*>(this), out)
+                                            : FileSplitter::NonDelegatingQueryInterface(id, out);
+    }
+
+    HRESULT Load(LPCOLESTR path, const AM_MEDIA_TYPE*) override
+    {
+        if (!path)
+            return E_POINTER;
+        return Guarded([&] {
+            CComPtr<IStream> stream = FindAddressedStream(path);
+            CComPtr<IByteReader> reader;
+            HRESULT hr = stream ? S_OK : OpenFileStream(path, &stream);
+            if (SUCCEEDED(hr))
+                hr = CreateStreamReader(stream, &reader);
+            if (SUCCEEDED(hr))
+                hr = OpenHere(reader);
+            if (SUCCEEDED(hr))
+                m_path = path;
+            return hr;
+        });
+    }
+    HRESULT GetCurFile(LPOLESTR* path, AM_MEDIA_TYPE* type) override
+    {
+        if (type)
+            *type = {};
+        return CopyText(m_path, path);
+    }
+
+private:
+    std::wstring m_path;
+};
+
+const ClassRegistration splitters(MakeEntries<FileSplitter, SplitterRow>(Splitters));
+const ClassRegistration asfReader(MakeEntries<AsfReader, SplitterRow>(AsfReaders));
+} // namespace
+} // namespace Media
