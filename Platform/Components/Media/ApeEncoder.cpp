@@ -50,7 +50,7 @@ protected:
             m_chain = SoundChain({AV_SAMPLE_FMT_S32, m_format.sampleRate, m_format.channels});
             m_values.clear();
             m_index = {};
-            m_index.room = GetExpectedFrames() + SpareEntries;
+            m_index.room = GetExpectedFrames() * 2 + SpareEntries; // durations can be guesses
             m_group.clear();
             m_hash.reset(av_md5_alloc());
             if (!m_hash)

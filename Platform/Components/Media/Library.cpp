@@ -187,7 +187,7 @@ HRESULT Input::Open(IByteReader* reader, const char* formats)
     int code = avformat_open_input(&m_context, nullptr, nullptr, &options);
     if (code >= 0)
     {
-        if (m_context->priv_data) // parts of plain sound larger than the usual 4 KB
+        if (m_context->iformat->priv_class) // parts of plain sound larger than the usual 4 KB
             av_opt_set_int(m_context->priv_data, "max_size", 32768, 0);
         code = avformat_find_stream_info(m_context, nullptr);
         av_format_inject_global_side_data(m_context); // decoders learn how pictures are turned

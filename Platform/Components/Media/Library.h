@@ -46,27 +46,6 @@ private:
     AVDictionary* m_entries = nullptr;
 };
 
-// Runs what may throw inside of a COM method or a thread.
-template <class Function> HRESULT Guarded(Function function) noexcept
-{
-    try
-    {
-        return function();
-    }
-    catch (const std::bad_alloc&)
-    {
-        return E_OUTOFMEMORY;
-    }
-    catch (const CAtlException& exception)
-    {
-        return exception;
-    }
-    catch (...)
-    {
-        return E_FAIL;
-    }
-}
-
 // Reads a stream at any position. The stream belongs to the reader from then on.
 HRESULT CreateStreamReader(IStream* stream, IByteReader** out);
 

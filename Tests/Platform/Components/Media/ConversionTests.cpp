@@ -1,0 +1,184 @@
+// Whole roads from a file to a file, with the codec library's tool as the judge.
+#include "Support/MediaGraph.h"
+
+#include <algorithm>
+
+namespace
+{
+constexpr char Song[] = "-f lavfi -i \"aevalsrc=0.4*sin(440*2*PI*t)|0.4*sin(660*2*PI*t*t):s=44100:d=2.1\"";
+
+CComPtr<IPin> Decode(IGraphBuilder* graph, IPin* pin)
+{
+    CComPtr<IChangeableEnumPins> pins;
+    CComPtr<IKaDSSrcGraphBuilder> builder;
+    CComPtr<IEnumPins> decoded;
+    CComPtr<IPin> out;
+    EXPECT_EQ(pins.CoCreateInstance(CLSID_ChangeableEnumPins), S_OK);
+    EXPECT_EQ(pins->Add(pin), S_OK);
+    EXPECT_EQ(builder.CoCreateInstance(CLSID_KaDSSrcGraphBuilder), S_OK);
+    EXPECT_EQ(builder->SetFiltergraph(graph), S_OK);
+    if (SUCCEEDED(builder->Decode(pins, &decoded)))
+        decoded->Next(1, &out, nullptr);
+    return out;
+}
+
+CComPtr<IBaseFilter> MakeCustom(HRESULT (IKMPCCustomFilterFactory::*make)(IUnknown**))
+{
+    CComPtr<IKMPCCustomFilterFactory> factory;
+    CComPtr<IUnknown> made;
+    EXPECT_EQ(factory.CoCreateInstance(CLSID_KMPCCustomFilterFactory), S_OK);
+    EXPECT_EQ((factory->*make)(&made), S_OK);
+    return CComQIPtr<IBaseFilter>(made);
+}
+
+WAVEFORMATEX MakePcmFormat(DWORD rate, WORD channels, WORD bits)
+{
+    const auto block = static_cast<WORD>(channels * bits / 8);
+    return {WAVE_FORMAT_PCM, channels, rate, rate * block, block, bits, 0};
+}
+
+// A source, its first sound decoded, and the sound processor behind it.
+CComPtr<IBaseFilter> AddSound(MediaGraph& graph, const std::wstring& path, REFCLSID splitter, WAVEFORMATEX format)
+{
+    const CComPtr<IBaseFilter> source = graph.AddSource(path, splitter);
+    if (!source)
+        return nullptr;
+    CComPtr<IPin> audio;
+    for (int i = 0; (audio = graph.GetPin(source, PINDIR_OUTPUT, i)) && graph.GetType(audio).majortype != MEDIATYPE_Audio; ++i)
+    {
+    }
+    const CComPtr<IPin> decoded = audio ? Decode(graph.Get(), audio) : nullptr;
+    if (!decoded)
+        return nullptr;
+    const CComPtr<IBaseFilter> processor = graph.Add(CLSID_KaSoundProc);
+    EXPECT_EQ(graph->ConnectDirect(decoded, graph.GetPin(processor, PINDIR_INPUT), nullptr), S_OK);
+    const CComQIPtr<IKaSoundProcOutput> output(processor);
+    EXPECT_EQ(output->SetOutputFormat(&format), S_OK);
+    EXPECT_EQ(output->EnableConversion(TRUE), S_OK);
+    return processor;
+}
+
+struct SourceCase
+{
+    const char* name;
+    const char* options;
+    CLSID splitter;
+    bool isExact = false; // the samples come back bit by bit
+};
+class SoundSources : public testing::TestWithParam<SourceCase>
+{
+};
+
+// As the tool decodes the same file.
+TEST_P(SoundSources, ToWave)
+{
+    const MediaFolder folder;
+    const SourceCase& source = GetParam();
+    const std::string path = folder.Make(source.name, std::string(Song) + " " + source.options);
+    MediaGraph graph;
+    const CComPtr<IBaseFilter> sound = AddSound(graph, WideFromUtf8(path), source.splitter, MakePcmFormat(44100, 2, 16));
+    ASSERT_TRUE(sound);
+    const CComPtr<IBaseFilter> packager = graph.Add(MakeCustom(&IKMPCCustomFilterFactory::CreateWavePackager));
+    graph.Chain({sound, packager, graph.AddWriter(folder.WidePath("out.wav"))});
+    ASSERT_EQ(graph.RunToEnd(), S_OK);
+
+    const std::string expected = DecodeSound(path), got = DecodeSound(folder.Path("out.wav"));
+    EXPECT_EQ(got.size(), expected.size());
+    EXPECT_TRUE(got == expected);
+    if (source.isExact)
+    {
+        EXPECT_EQ(got.size(), 44100u * 21 / 10 * 4);
+    }
+}
+INSTANTIATE_TEST_SUITE_P(Formats, SoundSources,
+                         testing::Values(SourceCase{"a.wav", "", CLSID_KavoESParser, true},
+                                         SourceCase{"a.flac", "-sample_fmt s16", CLSID_KavoESParser, true},
+                                         SourceCase{"a.aiff", "", CLSID_KavoESParser, true},
+                                         SourceCase{"a.mp3", "-c:a libmp3lame -b:a 128k", CLSID_KavoESParser, true},
+                                         SourceCase{"a.aac", "-c:a aac", CLSID_KavoESParser},
+                                         SourceCase{"a.ac3", "-c:a ac3", CLSID_KavoESParser},
+                                         SourceCase{"a.m4a", "-c:a aac", CLSID_KavoMP4Splitter},
+                                         SourceCase{"a.ogg", "-c:a libvorbis", CLSID_KavoOggSplitter, true},
+                                         SourceCase{"a.mka", "-c:a libvorbis", CLSID_KavoMKVSplitter},
+                                         SourceCase{"a.ts", "-c:a mp2", CLSID_KavoMPEG2Splitter},
+                                         SourceCase{"a.flv", "-c:a libmp3lame", CLSID_KavoFLVSplitter},
+                                         SourceCase{"a.avi", "-c:a libmp3lame", CLSID_AviSplitter}),
+                         [](const auto& test) {
+                             std::string name = test.param.name;
+                             std::ranges::replace(name, '.', '_');
+                             return name;
+                         });
+
+struct TargetCase
+{
+    const char* name;
+    KaAudioEncFormat format;
+    bool isExact = false;     // the samples come back bit by bit
+    const char* codec;        // as the tool names it
+    LONG bitrate = 0;
+    HRESULT (IKMPCCustomFilterFactory::*packager)(IUnknown**) = nullptr;
+    CLSID muxer = CLSID_NULL;
+};
+class SoundTargets : public testing::TestWithParam<std::tuple<TargetCase, bool>>
+{
+};
+
+// With a target that can seek and with one that can't.
+TEST_P(SoundTargets, FromWave)
+{
+    const auto& [target, canSeek] = GetParam();
+    const MediaFolder folder;
+    const std::string path = folder.Make("a.wav", Song);
+    MediaGraph graph;
+    const CComPtr<IBaseFilter> sound = AddSound(graph, WideFromUtf8(path), CLSID_KavoESParser, MakePcmFormat(44100, 2, 16));
+    ASSERT_TRUE(sound);
+    CComPtr<IBaseFilter> last = graph.Add(CLSID_KaAudioEnc);
+    ASSERT_EQ(graph.Connect(sound, last), S_OK);
+    const CComQIPtr<IKaAudioEnc> encoder(last);
+    ASSERT_EQ(encoder->SetEncodingFormat(target.format), S_OK);
+    ASSERT_EQ(encoder->SetBitrate(target.bitrate), S_OK);
+    if (target.packager || target.muxer != CLSID_NULL)
+    {
+        const CComPtr<IBaseFilter> next = target.packager ? graph.Add(MakeCustom(target.packager)) : graph.Add(target.muxer);
+        ASSERT_EQ(graph.Connect(last, next), S_OK);
+        last = next;
+    }
+    ASSERT_EQ(graph.Connect(last, graph.AddWriter(folder.WidePath(target.name), canSeek)), S_OK);
+    ASSERT_EQ(graph.RunToEnd(), S_OK);
+
+    const std::string out = folder.Path(target.name);
+    EXPECT_EQ(AskAbout(out, "stream=codec_name,sample_rate,channels"), std::string(target.codec) + ",44100,2");
+    const std::string got = DecodeSound(out), expected = DecodeSound(path);
+    if (target.isExact)
+    {
+        EXPECT_TRUE(got == expected) << got.size() << " bytes, not " << expected.size();
+    }
+    // One frame of the codec is added in front and behind at most, and nothing is lost.
+    EXPECT_GE(got.size(), expected.size());
+    EXPECT_LE(got.size(), expected.size() + 2 * 1536 * 4);
+    if (target.bitrate)
+    {
+        const double bitrate = std::filesystem::file_size(out) * 8 / 2.1;
+        EXPECT_NEAR(bitrate, target.bitrate, target.bitrate * 0.12);
+    }
+}
+INSTANTIATE_TEST_SUITE_P(
+    Formats, SoundTargets,
+    testing::Combine(testing::Values(TargetCase{"a.mp3", KaAudioEnc_MP3, false, "mp3", 160000},
+                                     TargetCase{"a.flac", KaAudioEnc_FLAC, true, "flac"},
+                                     TargetCase{"a.ogg", KaAudioEnc_Vorbis, false, "vorbis", 128000},
+                                     TargetCase{"a.ac3", KaAudioEnc_AC3, false, "ac3", 192000},
+                                     TargetCase{"a.mp2", KaAudioEnc_MP2, false, "mp2", 192000},
+                                     TargetCase{"a.aac", KaAudioEnc_AAC_LC, false, "aac", 128000,
+                                                &IKMPCCustomFilterFactory::CreateAdtsPackager},
+                                     TargetCase{"a.m4a", KaAudioEnc_AAC_HE, false, "aac", 128000, nullptr,
+                                                "{00000005-E965-440D-9C3E-E04704629F99}"_guid},
+                                     TargetCase{"a.aiff", KaAudioEnc_AIFF, true, "pcm_s16be", 0,
+                                                &IKMPCCustomFilterFactory::CreateAiffPackager}),
+                     testing::Bool()),
+    [](const auto& test) {
+        std::string name = std::get<0>(test.param).name;
+        std::ranges::replace(name, '.', '_');
+        return name + (std::get<1>(test.param) ? "" : "_in_order");
+    });
+} // namespace
