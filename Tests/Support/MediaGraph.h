@@ -51,7 +51,8 @@ inline std::string RunTool(const std::string& command)
     return out;
 }
 // The sound of a file as plain samples, or what the tool had to say against it.
-inline std::string DecodeSound(const std::string& path, const std::string& format = "s16le", const std::string& more = "")
+inline std::string DecodeSound(const std::string& path, const std::string& format = "s16le",
+                               const std::string& more = "")
 {
     return RunTool("ffmpeg -nostdin -v error -i '" + path + "' -vn " + more + " -f " + format + " -");
 }
@@ -101,7 +102,10 @@ private:
         ULONG AddRef() override { return writer.AddRef(); }
         ULONG Release() override { return writer.Release(); }
         HRESULT Read(void*, ULONG, ULONG*) override { return STG_E_ACCESSDENIED; }
-        HRESULT Write(const void* data, ULONG size, ULONG* written) override { return writer.m_file->Write(data, size, written); }
+        HRESULT Write(const void* data, ULONG size, ULONG* written) override
+        {
+            return writer.m_file->Write(data, size, written);
+        }
         HRESULT Seek(LARGE_INTEGER move, DWORD origin, ULARGE_INTEGER* position) override
         {
             return canSeek ? writer.m_file->Seek(move, origin, position) : E_NOTIMPL;

@@ -120,7 +120,8 @@ constexpr int InverseSign(int64_t value)
     return (value < 0) - (value > 0);
 }
 
-// The latest values with their signs, the newest first; each but the newest is kept as its difference to the one before.
+// The latest values with their signs, the newest first; each but the newest is kept as its difference to the one
+// before.
 template <size_t Size> struct History
 {
     std::array<int64_t, Size> values{};

@@ -21,7 +21,9 @@ constexpr uint32_t SpareEntries = 32;
 class ApeEncoder : public CMediaTransform, public IKaApeEnc
 {
 public:
-    ApeEncoder(IUnknown* outer, HRESULT*) : CMediaTransform(L"Kavo APE Encoder", outer, CLSID_KaApeEnc, {.queue = 64}) {}
+    ApeEncoder(IUnknown* outer, HRESULT*) : CMediaTransform(L"Kavo APE Encoder", outer, CLSID_KaApeEnc, {.queue = 64})
+    {
+    }
     DECLARE_IUNKNOWN
     HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
     {
@@ -36,7 +38,8 @@ public:
 protected:
     HRESULT CheckInput(int, const CMediaType& type) override
     {
-        return type.majortype == MEDIATYPE_Audio && type.subtype == MEDIASUBTYPE_PCM && type.WaveFormat() ? S_OK : S_FALSE;
+        return type.majortype == MEDIATYPE_Audio && type.subtype == MEDIASUBTYPE_PCM && type.WaveFormat() ? S_OK
+                                                                                                          : S_FALSE;
     }
     std::vector<MediaStream> GetOutputs() override { return {ByteStream()}; }
 
@@ -124,7 +127,8 @@ private:
             const auto* samples = reinterpret_cast<const int32_t*>(frame->data[0]);
             const size_t count = static_cast<size_t>(frame->nb_samples) * static_cast<size_t>(m_format.channels);
             m_values.reserve(full + count);
-            std::transform(samples, samples + count, std::back_inserter(m_values), [&](int32_t value) { return value >> shift; });
+            std::transform(samples, samples + count, std::back_inserter(m_values),
+                           [&](int32_t value) { return value >> shift; });
             if (m_values.size() < full)
                 continue;
             Begin(full);
@@ -138,11 +142,10 @@ private:
         std::vector<int32_t> rest(m_values.begin() + static_cast<ptrdiff_t>(count), m_values.end());
         m_values.resize(count);
         const auto blocks = static_cast<uint32_t>(count / static_cast<size_t>(m_format.channels));
-        m_coding.push_back({std::async(std::launch::async,
-                                       [format = m_format, values = std::move(m_values)] {
-                                           return EncodeApeFrame(format, values);
-                                       }),
-                            blocks});
+        m_coding.push_back(
+            {std::async(std::launch::async,
+                        [format = m_format, values = std::move(m_values)] { return EncodeApeFrame(format, values); }),
+             blocks});
         m_values = std::move(rest);
     }
     HRESULT WriteOldest()

@@ -16,12 +16,12 @@ struct FormatRow
     const char* container; // of a finished file; null: the packets are the file, or a muxer follows
 };
 constexpr FormatRow Formats[] = {
-    {KaAudioEnc_LPCM, AV_CODEC_ID_NONE, nullptr},       {KaAudioEnc_AIFF, AV_CODEC_ID_NONE, nullptr},
-    {KaAudioEnc_AAC_HE, AV_CODEC_ID_AAC, nullptr},      {KaAudioEnc_AAC_LC, AV_CODEC_ID_AAC, nullptr},
-    {KaAudioEnc_AAC_PS, AV_CODEC_ID_AAC, nullptr},      {KaAudioEnc_AAC_Auto, AV_CODEC_ID_AAC, nullptr},
-    {KaAudioEnc_AAC_HD, AV_CODEC_ID_AAC, nullptr},      {KaAudioEnc_AC3, AV_CODEC_ID_AC3, nullptr},
-    {KaAudioEnc_MP2, AV_CODEC_ID_MP2, nullptr},         {KaAudioEnc_MP3, AV_CODEC_ID_MP3, "mp3"},
-    {KaAudioEnc_MP3Pro, AV_CODEC_ID_MP3, "mp3"},        {KaAudioEnc_Vorbis, AV_CODEC_ID_VORBIS, "ogg"},
+    {KaAudioEnc_LPCM, AV_CODEC_ID_NONE, nullptr},  {KaAudioEnc_AIFF, AV_CODEC_ID_NONE, nullptr},
+    {KaAudioEnc_AAC_HE, AV_CODEC_ID_AAC, nullptr}, {KaAudioEnc_AAC_LC, AV_CODEC_ID_AAC, nullptr},
+    {KaAudioEnc_AAC_PS, AV_CODEC_ID_AAC, nullptr}, {KaAudioEnc_AAC_Auto, AV_CODEC_ID_AAC, nullptr},
+    {KaAudioEnc_AAC_HD, AV_CODEC_ID_AAC, nullptr}, {KaAudioEnc_AC3, AV_CODEC_ID_AC3, nullptr},
+    {KaAudioEnc_MP2, AV_CODEC_ID_MP2, nullptr},    {KaAudioEnc_MP3, AV_CODEC_ID_MP3, "mp3"},
+    {KaAudioEnc_MP3Pro, AV_CODEC_ID_MP3, "mp3"},   {KaAudioEnc_Vorbis, AV_CODEC_ID_VORBIS, "ogg"},
     {KaAudioEnc_FLAC, AV_CODEC_ID_FLAC, "flac"},
 };
 const FormatRow* FindFormat(LONG format)
@@ -34,8 +34,14 @@ constexpr int FlacLevels[] = {0, 3, 5, 8, 12};
 AVCodecID GetPcmCodec(int bits, bool isBigEndian)
 {
     if (isBigEndian)
-        return bits <= 8 ? AV_CODEC_ID_PCM_S8 : bits <= 16 ? AV_CODEC_ID_PCM_S16BE : bits <= 24 ? AV_CODEC_ID_PCM_S24BE : AV_CODEC_ID_PCM_S32BE;
-    return bits <= 8 ? AV_CODEC_ID_PCM_U8 : bits <= 16 ? AV_CODEC_ID_PCM_S16LE : bits <= 24 ? AV_CODEC_ID_PCM_S24LE : AV_CODEC_ID_PCM_S32LE;
+        return bits <= 8    ? AV_CODEC_ID_PCM_S8
+               : bits <= 16 ? AV_CODEC_ID_PCM_S16BE
+               : bits <= 24 ? AV_CODEC_ID_PCM_S24BE
+                            : AV_CODEC_ID_PCM_S32BE;
+    return bits <= 8    ? AV_CODEC_ID_PCM_U8
+           : bits <= 16 ? AV_CODEC_ID_PCM_S16LE
+           : bits <= 24 ? AV_CODEC_ID_PCM_S24LE
+                        : AV_CODEC_ID_PCM_S32LE;
 }
 
 class AudioEncoder : public CMediaTransform,
@@ -46,7 +52,8 @@ class AudioEncoder : public CMediaTransform,
                      public IKaAudioEncFlac
 {
 public:
-    AudioEncoder(IUnknown* outer, HRESULT*) : CMediaTransform(L"Kavo Audio Encoder", outer, CLSID_KaAudioEnc, {.queue = 64})
+    AudioEncoder(IUnknown* outer, HRESULT*)
+        : CMediaTransform(L"Kavo Audio Encoder", outer, CLSID_KaAudioEnc, {.queue = 64})
     {
     }
     DECLARE_IUNKNOWN
@@ -104,7 +111,8 @@ public:
 protected:
     HRESULT CheckInput(int, const CMediaType& type) override
     {
-        return type.majortype == MEDIATYPE_Audio && type.subtype == MEDIASUBTYPE_PCM && type.WaveFormat() ? S_OK : S_FALSE;
+        return type.majortype == MEDIATYPE_Audio && type.subtype == MEDIASUBTYPE_PCM && type.WaveFormat() ? S_OK
+                                                                                                          : S_FALSE;
     }
     void OnInputDisconnected(int) override
     {
@@ -189,7 +197,8 @@ private:
         const FormatRow* row = FindFormat(m_settings.format);
         const int bits = parameters.bits_per_coded_sample;
         SoundEncoderSettings settings;
-        settings.codec = row->codec != AV_CODEC_ID_NONE ? row->codec : GetPcmCodec(bits, row->format == KaAudioEnc_AIFF);
+        settings.codec =
+            row->codec != AV_CODEC_ID_NONE ? row->codec : GetPcmCodec(bits, row->format == KaAudioEnc_AIFF);
         settings.bitrate = m_settings.bitrate;
         settings.mode = m_settings.mode;
         settings.quality = row->codec == AV_CODEC_ID_MP3 ? m_settings.mp3Quality : m_settings.quality;
@@ -221,6 +230,7 @@ private:
     FileMuxer m_muxer;
 };
 
-const ClassRegistration registration(ClassEntry{CLSID_KaAudioEnc, CreateComponent<AudioEncoder>, L"Kavo Audio Encoder"});
+const ClassRegistration registration(ClassEntry{CLSID_KaAudioEnc, CreateComponent<AudioEncoder>,
+                                                L"Kavo Audio Encoder"});
 } // namespace
 } // namespace Media

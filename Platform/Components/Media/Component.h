@@ -32,9 +32,9 @@ template <class T, class Row> std::vector<ClassEntry> MakeEntries(std::span<cons
     std::vector<ClassEntry> entries;
     for (const Row& row : rows)
     {
-        entries.push_back({row.clsid,
-                           [&row](IUnknown* outer, REFIID id, void** out) { return CreateFilter<T>(outer, id, out, row); },
-                           row.name, merit});
+        entries.push_back(
+            {row.clsid, [&row](IUnknown* outer, REFIID id, void** out) { return CreateFilter<T>(outer, id, out, row); },
+             row.name, merit});
     }
     return entries;
 }

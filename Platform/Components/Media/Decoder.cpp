@@ -141,7 +141,8 @@ private:
         const AVCodecDescriptor* codec = avcodec_descriptor_get(parameters.codec_id);
         if (!codec || codec->props & AV_CODEC_PROP_LOSSY)
             return 16;
-        const int bits = parameters.bits_per_raw_sample ? parameters.bits_per_raw_sample : parameters.bits_per_coded_sample;
+        const int bits =
+            parameters.bits_per_raw_sample ? parameters.bits_per_raw_sample : parameters.bits_per_coded_sample;
         return bits <= 0 ? 16 : std::min((bits + 7) / 8 * 8, 32);
     }
 };
@@ -234,7 +235,8 @@ private:
     {
         const VIDEOINFOHEADER2* info = stream.type.VideoInfo2();
         return info && stream.parameters->width != stream.parameters->height &&
-               info->bmiHeader.biWidth == stream.parameters->height && info->bmiHeader.biHeight == stream.parameters->width;
+               info->bmiHeader.biWidth == stream.parameters->height &&
+               info->bmiHeader.biHeight == stream.parameters->width;
     }
     static int GetRotation(const AVFrame& frame)
     {
@@ -264,8 +266,8 @@ constexpr VideoDecoder::Row VideoDecoders[] = {
     {CLSID_KavoVideoDecoderOld, L"Kavo Video Decoder (old)"},
 };
 
-const ClassRegistration audio(ClassEntry{CLSID_KavoAudioDecoder2, CreateComponent<AudioDecoder>, L"Kavo Audio Decoder 2",
-                                         0x600000});
+const ClassRegistration audio(ClassEntry{CLSID_KavoAudioDecoder2, CreateComponent<AudioDecoder>,
+                                         L"Kavo Audio Decoder 2", 0x600000});
 const ClassRegistration video(MakeEntries<VideoDecoder, VideoDecoder::Row>(VideoDecoders, 0x600000));
 } // namespace
 } // namespace Media

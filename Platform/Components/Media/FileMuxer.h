@@ -1,5 +1,5 @@
-// Coded streams into a file of the codec library's containers. Where the target can't seek, the file is written so that it
-// plays all the same.
+// Coded streams into a file of the codec library's containers. Where the target can't seek, the file is written so that
+// it plays all the same.
 #pragma once
 
 #include "Library.h"
@@ -14,7 +14,8 @@ public:
     FileMuxer(const FileMuxer&) = delete;
     FileMuxer& operator=(const FileMuxer&) = delete;
 
-    // container: the library's name, such as "mp4". The bytes go to io, which must outlive this object's Finish or Close.
+    // container: the library's name, such as "mp4". The bytes go to io, which must outlive this object's Finish or
+    // Close.
     HRESULT Create(const char* container, AVIOContext* io, bool canSeek);
     // Before the first packet. The number of the stream comes back.
     HRESULT AddStream(const AVCodecParameters& parameters, AVRational timeBase, int* stream,

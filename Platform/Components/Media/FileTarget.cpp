@@ -68,7 +68,8 @@ HRESULT FileTarget::SetStream(IStream* stream)
     m_stream.Swap(old);
     m_path.clear();
     ULARGE_INTEGER begin{};
-    m_begin = stream && SUCCEEDED(stream->Seek({0}, STREAM_SEEK_CUR, &begin)) ? static_cast<int64_t>(begin.QuadPart) : -1;
+    m_begin =
+        stream && SUCCEEDED(stream->Seek({0}, STREAM_SEEK_CUR, &begin)) ? static_cast<int64_t>(begin.QuadPart) : -1;
     return S_OK;
 }
 

@@ -20,7 +20,7 @@ class FilterFactory : public CComObjectRoot, public IKMPCCustomFilterFactory
 {
 public:
     BEGIN_COM_MAP(FilterFactory)
-        COM_INTERFACE_ENTRY(IKMPCCustomFilterFactory)
+    COM_INTERFACE_ENTRY(IKMPCCustomFilterFactory)
     END_COM_MAP()
 
     HRESULT CreateCustomFileWriterFilter(IUnknown** out) override { return Make(fileWriterMaker, out); }

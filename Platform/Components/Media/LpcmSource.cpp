@@ -118,7 +118,8 @@ protected:
         else
         {
             ULONG read = 0;
-            const HRESULT hr = m_reader->ReadAt(m_position * BlockSize(), packet->data, static_cast<ULONG>(packet->size), &read);
+            const HRESULT hr =
+                m_reader->ReadAt(m_position * BlockSize(), packet->data, static_cast<ULONG>(packet->size), &read);
             if (FAILED(hr))
                 return hr;
             frames = static_cast<LONG>(read) / BlockSize();

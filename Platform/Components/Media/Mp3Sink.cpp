@@ -55,7 +55,8 @@ public:
 protected:
     HRESULT CheckInput(int, const CMediaType& type) override
     {
-        return type.majortype == MEDIATYPE_Audio && type.subtype == MEDIASUBTYPE_PCM && type.WaveFormat() ? S_OK : S_FALSE;
+        return type.majortype == MEDIATYPE_Audio && type.subtype == MEDIASUBTYPE_PCM && type.WaveFormat() ? S_OK
+                                                                                                          : S_FALSE;
     }
     HRESULT OnStart() override
     {

@@ -38,7 +38,8 @@ protected:
         if (m_row.onlyCodec != AV_CODEC_ID_NONE)
             return codec == m_row.onlyCodec ? S_OK : S_FALSE;
         const AVOutputFormat* container = av_guess_format(m_row.container, nullptr, nullptr);
-        return codec != AV_CODEC_ID_NONE && avformat_query_codec(container, codec, FF_COMPLIANCE_NORMAL) == 1 ? S_OK : S_FALSE;
+        return codec != AV_CODEC_ID_NONE && avformat_query_codec(container, codec, FF_COMPLIANCE_NORMAL) == 1 ? S_OK
+                                                                                                              : S_FALSE;
     }
     std::vector<MediaStream> GetOutputs() override { return {ByteStream()}; }
 

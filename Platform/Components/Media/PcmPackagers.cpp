@@ -58,11 +58,15 @@ std::vector<BYTE> MakeWaveHeader(const SoundFacts& sound, uint64_t size, bool is
     if (isLarge)
     {
         header.Tag(isRf64 ? "ds64" : "JUNK").Number<uint32_t>(28);
-        header.Number<uint64_t>(rest).Number<uint64_t>(size).Number<uint64_t>(size / sound.BlockSize()).Number<uint32_t>(0);
+        header.Number<uint64_t>(rest)
+            .Number<uint64_t>(size)
+            .Number<uint64_t>(size / sound.BlockSize())
+            .Number<uint32_t>(0);
     }
     header.Tag("fmt ").Number<uint32_t>(isExtended ? 40 : 16);
     header.Number<uint16_t>(isExtended ? WAVE_FORMAT_EXTENSIBLE : WAVE_FORMAT_PCM).Number<uint16_t>(sound.channels);
-    header.Number<uint32_t>(sound.sampleRate).Number<uint32_t>(static_cast<uint64_t>(sound.sampleRate) * sound.BlockSize());
+    header.Number<uint32_t>(sound.sampleRate)
+        .Number<uint32_t>(static_cast<uint64_t>(sound.sampleRate) * sound.BlockSize());
     header.Number<uint16_t>(sound.BlockSize()).Number<uint16_t>(sound.bits);
     if (isExtended)
     {
@@ -84,7 +88,8 @@ std::vector<BYTE> MakeAiffHeader(const SoundFacts& sound, uint64_t size, bool)
     header.Number<uint32_t>(size / sound.BlockSize()).Number<uint16_t>(sound.bits);
     // The rate as an 80-bit floating-point number.
     const int exponent = std::bit_width(static_cast<uint32_t>(sound.sampleRate)) - 1;
-    header.Number<uint16_t>(16383 + exponent).Number<uint64_t>(static_cast<uint64_t>(sound.sampleRate) << (63 - exponent));
+    header.Number<uint16_t>(16383 + exponent)
+        .Number<uint64_t>(static_cast<uint64_t>(sound.sampleRate) << (63 - exponent));
     header.Tag("SSND").Number<uint32_t>(8 + size).Number<uint32_t>(0).Number<uint32_t>(0);
     return header.Get();
 }
@@ -147,7 +152,8 @@ protected:
                    layout.order == AV_CHANNEL_ORDER_NATIVE ? layout.u.mask : 0};
         if (m_sound.sampleRate <= 0 || m_sound.BlockSize() <= 0)
             return E_INVALIDARG;
-        m_chain = SoundChain({static_cast<AVSampleFormat>(parameters.format), m_sound.sampleRate, m_sound.channels, m_sound.mask});
+        m_chain = SoundChain(
+            {static_cast<AVSampleFormat>(parameters.format), m_sound.sampleRate, m_sound.channels, m_sound.mask});
         m_size = 0;
         const uint64_t expected = GetExpectedSize();
         m_isLarge = expected > UINT32_MAX - 100;

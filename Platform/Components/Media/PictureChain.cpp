@@ -136,7 +136,8 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
     AddDeinterlacer(filters, steps);
     AddSize(filters, steps, width, height, aspect);
     if (steps.frameRate.num > 0 && steps.frameRate.den > 0)
-        filters.Add(steps.isInterpolated ? "framerate=fps=%d/%d" : "fps=%d/%d", steps.frameRate.num, steps.frameRate.den);
+        filters.Add(steps.isInterpolated ? "framerate=fps=%d/%d" : "fps=%d/%d", steps.frameRate.num,
+                    steps.frameRate.den);
     if (steps.mark && !IsRectEmpty(&steps.markPlace))
     {
         const RECT& place = steps.markPlace;
@@ -146,8 +147,8 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
     if (steps.luminance || steps.contrast || steps.saturation)
     {
         const auto part = [](LONG value) { return std::clamp(value, -256, 256) / 256.0; };
-        filters.Add("eq=brightness=%.4f:contrast=%.4f:saturation=%.4f", part(steps.luminance) / 2, 1 + part(steps.contrast),
-                    1 + part(steps.saturation));
+        filters.Add("eq=brightness=%.4f:contrast=%.4f:saturation=%.4f", part(steps.luminance) / 2,
+                    1 + part(steps.contrast), 1 + part(steps.saturation));
     }
     if (steps.denoise > 0)
         filters.Add("hqdn3d=%.3f", std::min(steps.denoise, 100) * 0.08);
@@ -160,13 +161,14 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
 AVFilterContext* AddBuffer(AVFilterGraph* graph, const char* name, const PictureFormat& format)
 {
     const AVRational aspect = OneIfNone(format.pixelAspect);
-    std::string arguments =
-        FormatNarrow("video_size=%dx%d:pix_fmt=%d:time_base=%d/%d:pixel_aspect=%d/%d", format.width, format.height,
-                     static_cast<int>(format.pixelFormat), format.timeBase.num, format.timeBase.den, aspect.num, aspect.den);
+    std::string arguments = FormatNarrow("video_size=%dx%d:pix_fmt=%d:time_base=%d/%d:pixel_aspect=%d/%d", format.width,
+                                         format.height, static_cast<int>(format.pixelFormat), format.timeBase.num,
+                                         format.timeBase.den, aspect.num, aspect.den);
     if (format.frameRate.num > 0 && format.frameRate.den > 0)
         arguments += FormatNarrow(":frame_rate=%d/%d", format.frameRate.num, format.frameRate.den);
     AVFilterContext* buffer = nullptr;
-    Check(avfilter_graph_create_filter(&buffer, avfilter_get_by_name("buffer"), name, arguments.c_str(), nullptr, graph));
+    Check(
+        avfilter_graph_create_filter(&buffer, avfilter_get_by_name("buffer"), name, arguments.c_str(), nullptr, graph));
     return buffer;
 }
 
@@ -197,7 +199,8 @@ PictureChain::Graph PictureChain::Build(const PictureSteps& steps, const Picture
     if (!graph)
         throw std::bad_alloc();
     built.source = AddBuffer(graph, "in", source);
-    Check(avfilter_graph_create_filter(&built.sink, avfilter_get_by_name("buffersink"), "out", nullptr, nullptr, graph));
+    Check(
+        avfilter_graph_create_filter(&built.sink, avfilter_get_by_name("buffersink"), "out", nullptr, nullptr, graph));
     const bool hasMark = text.find("[mark]") != text.npos;
     AVFilterContext* mark = nullptr;
     if (hasMark)
@@ -268,7 +271,8 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
             const bool isFirst = m_source.width == 0;
             if (!isFirst)
                 Put(nullptr, timeBase);
-            m_source = {static_cast<AVPixelFormat>(frame->format), frame->width, frame->height, aspect, m_sourceRate, timeBase};
+            m_source = {
+                static_cast<AVPixelFormat>(frame->format), frame->width, frame->height, aspect, m_sourceRate, timeBase};
             PictureFormat result;
             m_graph = Build(m_steps, m_source, &result);
             // Whoever takes the pictures has settled on the size of the first ones.

@@ -1,5 +1,5 @@
-// Pictures from any decoder into the form that somebody wants: turned, cropped, deinterlaced, scaled, placed, at another
-// rate, with other colours and a mark on them. Shared by all filters and encoders that change pictures.
+// Pictures from any decoder into the form that somebody wants: turned, cropped, deinterlaced, scaled, placed, at
+// another rate, with other colours and a mark on them. Shared by all filters and encoders that change pictures.
 #pragma once
 
 #include "Library.h"
@@ -32,8 +32,8 @@ struct PictureSteps
     KaDeinterlaceMethod deinterlace = KaDeinterlace_Weave;
     bool isMarkedOnly = true; // leaves pictures alone that aren't marked as interlaced
 
-    int width = 0, height = 0;            // 0: as they are then
-    LONG aspectX = 0, aspectY = 0;        // of the display; 0: width to height, or as it is then
+    int width = 0, height = 0;     // 0: as they are then
+    LONG aspectX = 0, aspectY = 0; // of the display; 0: width to height, or as it is then
     KaResizeMethod method = KaResize_Bicubic;
     KaFramePlacement placement = KaPlacement_Letterbox;
 
@@ -64,7 +64,7 @@ public:
 
     // The source may change its format on the way: the results keep the size of the first ones. Null: the end.
     HRESULT Put(const AVFrame* frame, AVRational timeBase);
-    HRESULT Take(FramePtr* frame); // S_FALSE: none now
+    HRESULT Take(FramePtr* frame);                     // S_FALSE: none now
     AVRational TimeBase() const { return m_timeBase; } // of the frame that was taken last
     void Reset();
 

@@ -13,20 +13,17 @@ struct CodecRow
 {
     AVCodecID codec;
     const char* name;
-    int64_t channelBitrate;      // usual one for each channel
-    double worst, best;          // quality 0 and 1 on the codec's scale
-    double usual;                // quality when none is given
+    int64_t channelBitrate;        // usual one for each channel
+    double worst, best;            // quality 0 and 1 on the codec's scale
+    double usual;                  // quality when none is given
     std::span<const int> bitrates; // kbit/s; empty: any
 };
 constexpr int Mp2Bitrates[] = {32, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320, 384};
 constexpr int Mp2LowBitrates[] = {8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160}; // below 32 kHz
 constexpr CodecRow Codecs[] = {
-    {AV_CODEC_ID_AAC, "aac", 64000, 0.1, 2, 0.5, {}},
-    {AV_CODEC_ID_AC3, "ac3", 128000, 0, 0, 0, {}},
-    {AV_CODEC_ID_MP2, "mp2", 96000, 0, 0, 0, Mp2Bitrates},
-    {AV_CODEC_ID_MP3, "libmp3lame", 64000, 9, 0, 0.75, {}},
-    {AV_CODEC_ID_VORBIS, "libvorbis", 64000, 0, 10, 0.5, {}},
-    {AV_CODEC_ID_WMAV2, "wmav2", 64000, 0, 0, 0, {}},
+    {AV_CODEC_ID_AAC, "aac", 64000, 0.1, 2, 0.5, {}},         {AV_CODEC_ID_AC3, "ac3", 128000, 0, 0, 0, {}},
+    {AV_CODEC_ID_MP2, "mp2", 96000, 0, 0, 0, Mp2Bitrates},    {AV_CODEC_ID_MP3, "libmp3lame", 64000, 9, 0, 0.75, {}},
+    {AV_CODEC_ID_VORBIS, "libvorbis", 64000, 0, 10, 0.5, {}}, {AV_CODEC_ID_WMAV2, "wmav2", 64000, 0, 0, 0, {}},
 };
 constexpr int64_t SurroundBitrate = 448000; // usual one from 5 channels on
 
@@ -87,7 +84,8 @@ void SetRate(AVCodecContext& context, const SoundEncoderSettings& settings, cons
     {
         const double quality = settings.quality < 0 ? row.usual : std::min(settings.quality, 1.0);
         context.flags |= AV_CODEC_FLAG_QSCALE;
-        context.global_quality = static_cast<int>(std::lround((row.worst + (row.best - row.worst) * quality) * FF_QP2LAMBDA));
+        context.global_quality =
+            static_cast<int>(std::lround((row.worst + (row.best - row.worst) * quality) * FF_QP2LAMBDA));
         return;
     }
     context.bit_rate = settings.bitrate > 0 ? settings.bitrate
@@ -95,7 +93,8 @@ void SetRate(AVCodecContext& context, const SoundEncoderSettings& settings, cons
                                             : row.channelBitrate * channels;
     if (!row.bitrates.empty())
     {
-        const std::span<const int> rates = context.sample_rate < 32000 ? std::span<const int>(Mp2LowBitrates) : row.bitrates;
+        const std::span<const int> rates =
+            context.sample_rate < 32000 ? std::span<const int>(Mp2LowBitrates) : row.bitrates;
         context.bit_rate = 1000 * *std::ranges::min_element(
                                       rates, {}, [&](int rate) { return std::abs(rate * 1000LL - context.bit_rate); });
     }

@@ -64,7 +64,8 @@ public:
 protected:
     HRESULT CheckInput(int, const CMediaType& type) override
     {
-        return type.majortype == MEDIATYPE_Audio && type.subtype == MEDIASUBTYPE_PCM && type.WaveFormat() ? S_OK : S_FALSE;
+        return type.majortype == MEDIATYPE_Audio && type.subtype == MEDIASUBTYPE_PCM && type.WaveFormat() ? S_OK
+                                                                                                          : S_FALSE;
     }
     std::vector<MediaStream> GetOutputs() override
     {
@@ -84,7 +85,8 @@ protected:
                                                                                : AV_SAMPLE_FMT_S32;
         output.sampleRate = stream.parameters->sample_rate;
         output.channels = stream.parameters->ch_layout.nb_channels;
-        output.channelMask = stream.parameters->ch_layout.order == AV_CHANNEL_ORDER_NATIVE ? stream.parameters->ch_layout.u.mask : 0;
+        output.channelMask =
+            stream.parameters->ch_layout.order == AV_CHANNEL_ORDER_NATIVE ? stream.parameters->ch_layout.u.mask : 0;
         m_chain = SoundChain(output, m_mix);
         return S_OK;
     }
@@ -141,7 +143,8 @@ private:
 class AudioQueue : public CMediaTransform
 {
 public:
-    AudioQueue(IUnknown* outer, HRESULT*) : CMediaTransform(L"Kavo Audio Queue", outer, CLSID_KaAudioQueue, {.queue = 64})
+    AudioQueue(IUnknown* outer, HRESULT*)
+        : CMediaTransform(L"Kavo Audio Queue", outer, CLSID_KaAudioQueue, {.queue = 64})
     {
     }
 
@@ -154,8 +157,8 @@ protected:
     HRESULT Process(int, MediaUnit unit) override { return Deliver(std::move(unit)); }
 };
 
-const ClassRegistration registration(
-    std::vector<ClassEntry>{{CLSID_KaSoundProc, CreateComponent<SoundProcessor>, L"Kavo Sound Processor"},
-                            {CLSID_KaAudioQueue, CreateComponent<AudioQueue>, L"Kavo Audio Queue"}});
+const ClassRegistration registration(std::vector<ClassEntry>{
+    {CLSID_KaSoundProc, CreateComponent<SoundProcessor>, L"Kavo Sound Processor"},
+    {CLSID_KaAudioQueue, CreateComponent<AudioQueue>, L"Kavo Audio Queue"}});
 } // namespace
 } // namespace Media

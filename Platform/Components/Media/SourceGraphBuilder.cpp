@@ -14,8 +14,8 @@ class PinList : public CComObjectRoot, public IChangeableEnumPins
 {
 public:
     BEGIN_COM_MAP(PinList)
-        COM_INTERFACE_ENTRY(IChangeableEnumPins)
-        COM_INTERFACE_ENTRY(IEnumPins)
+    COM_INTERFACE_ENTRY(IChangeableEnumPins)
+    COM_INTERFACE_ENTRY(IEnumPins)
     END_COM_MAP()
 
     HRESULT Next(ULONG count, IPin** out, ULONG* fetched) override
@@ -132,7 +132,7 @@ class SourceGraphBuilder : public CComObjectRoot, public IKaDSSrcGraphBuilder
 {
 public:
     BEGIN_COM_MAP(SourceGraphBuilder)
-        COM_INTERFACE_ENTRY(IKaDSSrcGraphBuilder)
+    COM_INTERFACE_ENTRY(IKaDSSrcGraphBuilder)
     END_COM_MAP()
 
     HRESULT SetFiltergraph(IGraphBuilder* graph) override

@@ -95,7 +95,8 @@ protected:
         {
             kindCount = count && stream.kind == lastKind ? kindCount + 1 : 1;
             lastKind = stream.kind;
-            const std::wstring name = GetPinName(stream.kind) + (kindCount > 1 ? L" " + std::to_wstring(kindCount) : L"");
+            const std::wstring name =
+                GetPinName(stream.kind) + (kindCount > 1 ? L" " + std::to_wstring(kindCount) : L"");
             AVStream* source = m_input->streams[stream.index];
             auto pin = std::make_unique<CSplitterOutput>(this, name, Describe(*source, stream));
             if (!stream.language.empty() || !stream.name.empty())
@@ -257,7 +258,7 @@ private:
     int64_t m_start = 0;
     AVRational m_startBase = MediaTimeBase;
     bool m_isAtStart = true;
-    REFERENCE_TIME m_skipTo = 0; // packets that end before this time aren't needed
+    REFERENCE_TIME m_skipTo = 0;          // packets that end before this time aren't needed
     std::vector<ChapterFacts> m_chapters; // guarded by the filter lock
 };
 

@@ -27,7 +27,7 @@ class AddressProvider : public CComObjectRoot, public IKMStreamAddressProvider
 {
 public:
     BEGIN_COM_MAP(AddressProvider)
-        COM_INTERFACE_ENTRY(IKMStreamAddressProvider)
+    COM_INTERFACE_ENTRY(IKMStreamAddressProvider)
     END_COM_MAP()
 
     void FinalRelease()

@@ -44,7 +44,8 @@ CComPtr<IBaseFilter> AddSound(MediaGraph& graph, const std::wstring& path, REFCL
     if (!source)
         return nullptr;
     CComPtr<IPin> audio;
-    for (int i = 0; (audio = graph.GetPin(source, PINDIR_OUTPUT, i)) && graph.GetType(audio).majortype != MEDIATYPE_Audio; ++i)
+    for (int i = 0;
+         (audio = graph.GetPin(source, PINDIR_OUTPUT, i)) && graph.GetType(audio).majortype != MEDIATYPE_Audio; ++i)
     {
     }
     const CComPtr<IPin> decoded = audio ? Decode(graph.Get(), audio) : nullptr;
@@ -76,7 +77,8 @@ TEST_P(SoundSources, ToWave)
     const SourceCase& source = GetParam();
     const std::string path = folder.Make(source.name, std::string(Song) + " " + source.options);
     MediaGraph graph;
-    const CComPtr<IBaseFilter> sound = AddSound(graph, WideFromUtf8(path), source.splitter, MakePcmFormat(44100, 2, 16));
+    const CComPtr<IBaseFilter> sound =
+        AddSound(graph, WideFromUtf8(path), source.splitter, MakePcmFormat(44100, 2, 16));
     ASSERT_TRUE(sound);
     const CComPtr<IBaseFilter> packager = graph.Add(MakeCustom(&IKMPCCustomFilterFactory::CreateWavePackager));
     graph.Chain({sound, packager, graph.AddWriter(folder.WidePath("out.wav"))});
@@ -113,8 +115,8 @@ struct TargetCase
 {
     const char* name;
     KaAudioEncFormat format;
-    bool isExact = false;     // the samples come back bit by bit
-    const char* codec;        // as the tool names it
+    bool isExact = false; // the samples come back bit by bit
+    const char* codec;    // as the tool names it
     LONG bitrate = 0;
     HRESULT (IKMPCCustomFilterFactory::*packager)(IUnknown**) = nullptr;
     CLSID muxer = CLSID_NULL;
@@ -130,7 +132,8 @@ TEST_P(SoundTargets, FromWave)
     const MediaFolder folder;
     const std::string path = folder.Make("a.wav", Song);
     MediaGraph graph;
-    const CComPtr<IBaseFilter> sound = AddSound(graph, WideFromUtf8(path), CLSID_KavoESParser, MakePcmFormat(44100, 2, 16));
+    const CComPtr<IBaseFilter> sound =
+        AddSound(graph, WideFromUtf8(path), CLSID_KavoESParser, MakePcmFormat(44100, 2, 16));
     ASSERT_TRUE(sound);
     CComPtr<IBaseFilter> last = graph.Add(CLSID_KaAudioEnc);
     ASSERT_EQ(graph.Connect(sound, last), S_OK);
@@ -139,7 +142,8 @@ TEST_P(SoundTargets, FromWave)
     ASSERT_EQ(encoder->SetBitrate(target.bitrate), S_OK);
     if (target.packager || target.muxer != CLSID_NULL)
     {
-        const CComPtr<IBaseFilter> next = target.packager ? graph.Add(MakeCustom(target.packager)) : graph.Add(target.muxer);
+        const CComPtr<IBaseFilter> next =
+            target.packager ? graph.Add(MakeCustom(target.packager)) : graph.Add(target.muxer);
         ASSERT_EQ(graph.Connect(last, next), S_OK);
         last = next;
     }
