@@ -170,8 +170,8 @@ public:
     }
     // Decoding always runs on the processor: these settings are taken and have nothing to change.
     HRESULT SetEnabled(BOOL) override { return S_OK; }
-    HRESULT Enable() override { return S_OK; }
-    HRESULT Disable() override { return S_OK; }
+    HRESULT FirstMode() override { return S_OK; }
+    HRESULT SecondMode() override { return S_OK; }
     HRESULT IsSupported(const GUID*) override { return S_OK; }
     HRESULT IsModifiable(const GUID*) override { return S_OK; }
     HRESULT GetParameterRange(const GUID*, VARIANT*, VARIANT*, VARIANT*) override { return E_NOTIMPL; }
