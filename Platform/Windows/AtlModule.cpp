@@ -69,7 +69,7 @@ void CAtlDllModuleBase::AddRegistryScript(UINT number, std::wstring script)
 
 HRESULT CAtlDllModuleBase::UpdateRegistryFromResource(UINT number, BOOL add)
 {
-    return AtlGuard([&] {
+    return Guarded([&] {
         const auto script = m_scripts.find(number);
         if (script == m_scripts.end())
             return HRESULT_FROM_WIN32(ERROR_RESOURCE_DATA_NOT_FOUND);

@@ -24,7 +24,7 @@ HRESULT CoCreateGuid(GUID* guid)
 {
     if (!guid)
         return E_INVALIDARG;
-    return AtlGuard([guid] {
+    return Guarded([guid] {
         std::random_device random;
         const uint32_t words[] = {random(), random(), random(), random()};
         memcpy(guid, words, sizeof(GUID));
@@ -159,7 +159,7 @@ public:
         // An outer object must ask for IUnknown, else it could not hold the inner one.
         if (outer && id != IUnknown::iid)
             return CLASS_E_NOAGGREGATION;
-        return AtlGuard([&] { return m_create(outer, id, out); });
+        return Guarded([&] { return m_create(outer, id, out); });
     }
     HRESULT LockServer(BOOL) override { return S_OK; }
 
@@ -221,7 +221,7 @@ HRESULT CoGetClassObject(REFCLSID clsid, DWORD context, void* server, REFIID id,
     if (!out)
         return E_POINTER;
     *out = nullptr;
-    return AtlGuard([&] {
+    return Guarded([&] {
         if (const CComPtr<IUnknown> object = Running().Take(clsid, context))
             return object->QueryInterface(id, out);
         if (!(context & CLSCTX_INPROC_SERVER))

@@ -32,7 +32,7 @@ public:
 
 HRESULT UpdateRegistry(HMODULE module, REFCLSID proxyClass, BOOL add)
 {
-    return AtlGuard([&] {
+    return Guarded([&] {
         return RunRegistrarScript(L"HKCR { NoRemove CLSID { ForceRemove %CLSID% = s 'PSFactoryBuffer' { "
                                   L"InprocServer32 = s '%MODULE%' { val ThreadingModel = s 'Both' } } } }",
                                   {{L"CLSID", GuidToText(proxyClass)}, {L"MODULE", GetModuleFileName(module)}}, add);

@@ -201,5 +201,5 @@ private:
 HRESULT RunRegistrarScript(const std::wstring& script, const std::map<std::wstring, std::wstring>& replacements,
                            BOOL add)
 {
-    return AtlGuard([&] { return Registrar(script, replacements, add).Run(); });
+    return Guarded([&] { return Registrar(script, replacements, add).Run(); });
 }

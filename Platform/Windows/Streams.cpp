@@ -198,7 +198,7 @@ public:
     }
     HRESULT SetSize(ULARGE_INTEGER size) override
     {
-        return AtlGuard([&] { return m_storage->Resize(size.QuadPart); });
+        return Guarded([&] { return m_storage->Resize(size.QuadPart); });
     }
     HRESULT CopyTo(IStream* target, ULARGE_INTEGER size, ULARGE_INTEGER* read, ULARGE_INTEGER* written) override
     {
@@ -260,7 +260,7 @@ private:
     {
         const ObjectLock lock(this);
         ULONG done = 0;
-        const HRESULT hr = AtlGuard([&] { return step(&done); });
+        const HRESULT hr = Guarded([&] { return step(&done); });
         m_position += done;
         if (count)
             *count = done;
@@ -313,7 +313,7 @@ HRESULT CreateStreamOnHGlobal(HGLOBAL memory, BOOL freeOnRelease, IStream** out)
     if (!out)
         return E_INVALIDARG;
     *out = nullptr;
-    return AtlGuard([&] {
+    return Guarded([&] {
         GlobalBlock* block = static_cast<GlobalBlock*>(memory ? memory : GlobalAlloc(GMEM_MOVEABLE, 0));
         return block ? StorageStream::Create(std::make_shared<MemoryStorage>(block, freeOnRelease || !memory), 0, out)
                      : E_OUTOFMEMORY;
@@ -339,7 +339,7 @@ HRESULT SHCreateStreamOnFileW(LPCWSTR path, DWORD mode, IStream** out)
         close(file);
         return STG_E_ACCESSDENIED;
     }
-    return AtlGuard([&] {
+    return Guarded([&] {
         return StorageStream::Create(std::make_shared<FileStorage>(file, GetFullPathName(path), mode), 0, out);
     });
 }

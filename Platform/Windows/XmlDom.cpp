@@ -424,7 +424,7 @@ public:
         for (const Node* above = m_node; above; above = above->parent)
             if (above == node || !takesChildren)
                 return E_FAIL;
-        return AtlGuard([&] {
+        return Guarded([&] {
             m_node->children.reserve(m_node->children.size() + 1);
             if (node->parent)
                 Remove(node);
@@ -434,7 +434,7 @@ public:
     }
     HRESULT get_xml(BSTR* xml) override
     {
-        return AtlGuard([&] {
+        return Guarded([&] {
             std::wstring text;
             Write(*m_node, &text);
             return ReturnText(text, xml);
@@ -463,7 +463,7 @@ public:
     }
     HRESULT setAttribute(BSTR name, VARIANT value) override
     {
-        return AtlGuard([&] {
+        return Guarded([&] {
             std::wstring key = TextOf(name);
             CComVariant text;
             const HRESULT hr = IsName(key) ? text.ChangeType(VT_BSTR, &value) : E_INVALIDARG;
@@ -501,7 +501,7 @@ public:
     }
     HRESULT createElement(BSTR name, IXMLDOMElement** element) override
     {
-        return AtlGuard([&] {
+        return Guarded([&] {
             std::wstring text = TextOf(name);
             return IsName(text) ? ReturnNode(m_tree, m_tree->New(NodeKind::Element, std::move(text)), element)
                                 : E_INVALIDARG;
@@ -509,14 +509,14 @@ public:
     }
     HRESULT createTextNode(BSTR text, IXMLDOMNode** node) override
     {
-        return AtlGuard([&] { return ReturnNode(m_tree, m_tree->New(NodeKind::Text, {}, TextOf(text)), node); });
+        return Guarded([&] { return ReturnNode(m_tree, m_tree->New(NodeKind::Text, {}, TextOf(text)), node); });
     }
     HRESULT loadXML(BSTR xml, VARIANT_BOOL* successful) override
     {
         if (!successful)
             return E_INVALIDARG;
         *successful = VARIANT_FALSE;
-        return AtlGuard([&] {
+        return Guarded([&] {
             NewTree();
             try
             {

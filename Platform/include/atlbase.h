@@ -20,6 +20,27 @@ public:
     throw CAtlException(hr);
 }
 
+// Runs what may throw inside of a COM method or a thread.
+template <class Function> HRESULT Guarded(Function&& function) noexcept
+{
+    try
+    {
+        return function();
+    }
+    catch (const std::bad_alloc&)
+    {
+        return E_OUTOFMEMORY;
+    }
+    catch (const CAtlException& exception)
+    {
+        return exception;
+    }
+    catch (...)
+    {
+        return E_FAIL;
+    }
+}
+
 template <class T> class CComPtr
 {
 public:

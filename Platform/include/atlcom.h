@@ -151,27 +151,6 @@ public:                                                                         
 #define DECLARE_NOT_AGGREGATABLE(Class)                                                                                \
     using _CreatorClass = CComCreator2<CComCreator<CComObject<Class>>, CComFailCreator<CLASS_E_NOAGGREGATION>>;
 
-// Runs a function; an exception becomes the result that it stands for.
-template <class Function> HRESULT AtlGuard(const Function& function)
-{
-    try
-    {
-        return function();
-    }
-    catch (const std::bad_alloc&)
-    {
-        return E_OUTOFMEMORY;
-    }
-    catch (const CAtlException& exception)
-    {
-        return exception;
-    }
-    catch (...)
-    {
-        return E_FAIL;
-    }
-}
-
 // What a count holds while its object is taken apart: FinalRelease may hand out and release the object again.
 inline constexpr LONG AtlDyingCount = 0x40000000;
 
@@ -219,7 +198,7 @@ protected:
         if (!out)
             return E_POINTER;
         *out = nullptr;
-        return AtlGuard([&] {
+        return Guarded([&] {
             auto object = std::make_unique<Self>();
             object->InternalAddRef();
             HRESULT hr = object->_AtlInitialConstruct();
@@ -298,7 +277,7 @@ protected:
         if (!out)
             return E_POINTER;
         *out = nullptr;
-        return AtlGuard([&] {
+        return Guarded([&] {
             auto object = std::make_unique<Self>(outer);
             object->AddRef();
             const HRESULT hr = object->m_contained.FinalConstruct();

@@ -23,27 +23,6 @@ private:
     CCritSec* m_lock;
 };
 
-// Runs what may throw inside of a COM method or a thread.
-template <class Function> HRESULT Guarded(Function&& function) noexcept
-{
-    try
-    {
-        return function();
-    }
-    catch (const std::bad_alloc&)
-    {
-        return E_OUTOFMEMORY;
-    }
-    catch (const CAtlException& exception)
-    {
-        return exception;
-    }
-    catch (...)
-    {
-        return E_FAIL;
-    }
-}
-
 // Where a streaming thread waits while its filter is paused.
 class CRunGate
 {
