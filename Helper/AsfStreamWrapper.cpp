@@ -128,24 +128,17 @@ HRESULT CAsfStreamWrapper::Initialize(IStream* pStream, ULONGLONG offset)
     return pTable->RegisterInterfaceInGlobal(pStream, IStream::iid, &m_cookie);
 }
 
-HRESULT CAsfStreamWrapper::GetStream(IStream** ppStream)
+HRESULT CAsfStreamWrapper::GetTargetStream(IStream** ppStream)
 {
     CComPtr<IGlobalInterfaceTable> pTable;
     KM_TRY(GetGlobalInterfaceTable(pTable));
     return pTable->GetInterfaceFromGlobal(m_cookie, IID_PPV_ARGS(ppStream));
 }
 
-template <class Method, class... Arguments> HRESULT CAsfStreamWrapper::Forward(Method method, Arguments... arguments)
-{
-    CComPtr<IStream> pStream;
-    KM_TRY(GetStream(&pStream));
-    return (pStream.p->*method)(arguments...);
-}
-
 HRESULT CAsfStreamWrapper::Read(void* buffer, ULONG size, ULONG* read)
 {
     CComPtr<IStream> pStream;
-    KM_TRY(GetStream(&pStream));
+    KM_TRY(GetTargetStream(&pStream));
     ULARGE_INTEGER position{};
     const bool knowsPosition = SUCCEEDED(pStream->Seek({0}, STREAM_SEEK_CUR, &position));
     const HRESULT hr = pStream->Read(buffer, size, read);
@@ -158,51 +151,6 @@ HRESULT CAsfStreamWrapper::Read(void* buffer, ULONG size, ULONG* read)
             std::memset(static_cast<BYTE*>(buffer) + (from - start), 0, to - from);
     }
     return hr;
-}
-
-HRESULT CAsfStreamWrapper::Write(const void* buffer, ULONG size, ULONG* written)
-{
-    return Forward(&IStream::Write, buffer, size, written);
-}
-
-HRESULT CAsfStreamWrapper::Seek(LARGE_INTEGER move, DWORD origin, ULARGE_INTEGER* position)
-{
-    return Forward(&IStream::Seek, move, origin, position);
-}
-
-HRESULT CAsfStreamWrapper::SetSize(ULARGE_INTEGER size)
-{
-    return Forward(&IStream::SetSize, size);
-}
-
-HRESULT CAsfStreamWrapper::CopyTo(IStream* target, ULARGE_INTEGER size, ULARGE_INTEGER* read, ULARGE_INTEGER* written)
-{
-    return Forward(&IStream::CopyTo, target, size, read, written);
-}
-
-HRESULT CAsfStreamWrapper::Commit(DWORD flags)
-{
-    return Forward(&IStream::Commit, flags);
-}
-
-HRESULT CAsfStreamWrapper::Revert()
-{
-    return Forward(&IStream::Revert);
-}
-
-HRESULT CAsfStreamWrapper::LockRegion(ULARGE_INTEGER offset, ULARGE_INTEGER size, DWORD type)
-{
-    return Forward(&IStream::LockRegion, offset, size, type);
-}
-
-HRESULT CAsfStreamWrapper::UnlockRegion(ULARGE_INTEGER offset, ULARGE_INTEGER size, DWORD type)
-{
-    return Forward(&IStream::UnlockRegion, offset, size, type);
-}
-
-HRESULT CAsfStreamWrapper::Stat(STATSTG* stat, DWORD flags)
-{
-    return Forward(&IStream::Stat, stat, flags);
 }
 
 HRESULT CAsfStreamWrapper::Clone(IStream** out)

@@ -1,9 +1,11 @@
 // A stream for the ASF reader, which calls it from threads of its own: the send time of the first packet reads as zero.
 #pragma once
 
+#include "Runtime/ForwardingStream.h"
+
 #include <atlcom.h>
 
-class CAsfStreamWrapper : public CComObjectRootEx<CComMultiThreadModel>, public IStream
+class CAsfStreamWrapper : public CComObjectRootEx<CComMultiThreadModel>, public CForwardingStream
 {
 public:
     BEGIN_COM_MAP(CAsfStreamWrapper)
@@ -22,21 +24,11 @@ public:
     void FinalRelease();
 
     HRESULT Read(void* buffer, ULONG size, ULONG* read) override;
-    HRESULT Write(const void* buffer, ULONG size, ULONG* written) override;
-    HRESULT Seek(LARGE_INTEGER move, DWORD origin, ULARGE_INTEGER* position) override;
-    HRESULT SetSize(ULARGE_INTEGER size) override;
-    HRESULT CopyTo(IStream* target, ULARGE_INTEGER size, ULARGE_INTEGER* read, ULARGE_INTEGER* written) override;
-    HRESULT Commit(DWORD flags) override;
-    HRESULT Revert() override;
-    HRESULT LockRegion(ULARGE_INTEGER offset, ULARGE_INTEGER size, DWORD type) override;
-    HRESULT UnlockRegion(ULARGE_INTEGER offset, ULARGE_INTEGER size, DWORD type) override;
-    HRESULT Stat(STATSTG* stat, DWORD flags) override;
     HRESULT Clone(IStream** out) override;
 
 private:
     HRESULT Initialize(IStream* pStream, ULONGLONG offset);
-    HRESULT GetStream(IStream** ppStream);
-    template <class Method, class... Arguments> HRESULT Forward(Method method, Arguments... arguments);
+    HRESULT GetTargetStream(IStream** ppStream) override;
 
     CComPtr<IUnknown> m_pMarshaler;
     DWORD m_cookie = 0; // the stream's place in the global interface table

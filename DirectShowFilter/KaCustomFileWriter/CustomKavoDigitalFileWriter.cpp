@@ -158,61 +158,9 @@ HRESULT CCustomKavoDigitalFileWriterInput::Write(const void* buffer, ULONG size,
     return hr;
 }
 
-template <class Method, class... Arguments>
-HRESULT CCustomKavoDigitalFileWriterInput::AskSink(Method method, Arguments... arguments)
+HRESULT CCustomKavoDigitalFileWriterInput::GetTargetStream(IStream** ppStream)
 {
-    return m_pSinkStream ? (m_pSinkStream.p->*method)(arguments...) : E_NOTIMPL;
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::Read(void* buffer, ULONG size, ULONG* read)
-{
-    return AskSink(&IStream::Read, buffer, size, read);
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::Seek(LARGE_INTEGER move, DWORD origin, ULARGE_INTEGER* position)
-{
-    return AskSink(&IStream::Seek, move, origin, position);
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::SetSize(ULARGE_INTEGER size)
-{
-    return AskSink(&IStream::SetSize, size);
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::CopyTo(IStream* target, ULARGE_INTEGER size, ULARGE_INTEGER* read,
-                                                  ULARGE_INTEGER* written)
-{
-    return AskSink(&IStream::CopyTo, target, size, read, written);
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::Commit(DWORD flags)
-{
-    return AskSink(&IStream::Commit, flags);
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::Revert()
-{
-    return AskSink(&IStream::Revert);
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::LockRegion(ULARGE_INTEGER offset, ULARGE_INTEGER size, DWORD type)
-{
-    return AskSink(&IStream::LockRegion, offset, size, type);
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::UnlockRegion(ULARGE_INTEGER offset, ULARGE_INTEGER size, DWORD type)
-{
-    return AskSink(&IStream::UnlockRegion, offset, size, type);
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::Stat(STATSTG* stat, DWORD flags)
-{
-    return AskSink(&IStream::Stat, stat, flags);
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::Clone(IStream** out)
-{
-    return AskSink(&IStream::Clone, out);
+    return m_pSinkStream ? m_pSinkStream.CopyTo(ppStream) : E_NOTIMPL;
 }
 
 // ---------------------------------------------------------------------------------------------- input pin: position
@@ -228,14 +176,6 @@ HRESULT CCustomKavoDigitalFileWriterInput::GetUpstreamSeeking(IMediaSeeking** pp
     return SUCCEEDED(DirectShowHelper::GetFilter(pPeer, &pFilter)) && SUCCEEDED(pFilter.QueryInterface(ppSeeking))
                ? S_OK
                : E_POINTER;
-}
-
-template <class Method, class... Arguments>
-HRESULT CCustomKavoDigitalFileWriterInput::AskUpstream(Method method, Arguments... arguments)
-{
-    CComPtr<IMediaSeeking> pSeeking;
-    KM_TRY(GetUpstreamSeeking(&pSeeking));
-    return (pSeeking.p->*method)(arguments...);
 }
 
 HRESULT CCustomKavoDigitalFileWriterInput::GetCapabilities(DWORD* capabilities)
@@ -260,41 +200,6 @@ HRESULT CCustomKavoDigitalFileWriterInput::CheckCapabilities(DWORD* capabilities
     return hr;
 }
 
-HRESULT CCustomKavoDigitalFileWriterInput::IsFormatSupported(const GUID* format)
-{
-    return format ? AskUpstream(&IMediaSeeking::IsFormatSupported, format) : E_POINTER;
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::QueryPreferredFormat(GUID* format)
-{
-    return format ? AskUpstream(&IMediaSeeking::QueryPreferredFormat, format) : E_POINTER;
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::GetTimeFormat(GUID* format)
-{
-    return format ? AskUpstream(&IMediaSeeking::GetTimeFormat, format) : E_POINTER;
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::IsUsingTimeFormat(const GUID* format)
-{
-    return format ? AskUpstream(&IMediaSeeking::IsUsingTimeFormat, format) : E_POINTER;
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::SetTimeFormat(const GUID* format)
-{
-    return format ? AskUpstream(&IMediaSeeking::SetTimeFormat, format) : E_POINTER;
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::GetDuration(LONGLONG* duration)
-{
-    return duration ? AskUpstream(&IMediaSeeking::GetDuration, duration) : E_POINTER;
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::GetStopPosition(LONGLONG* stop)
-{
-    return stop ? AskUpstream(&IMediaSeeking::GetStopPosition, stop) : E_POINTER;
-}
-
 // While the filters in front don't know where they are, the time of the last bytes answers.
 HRESULT CCustomKavoDigitalFileWriterInput::GetCurrentPosition(LONGLONG* current)
 {
@@ -302,45 +207,6 @@ HRESULT CCustomKavoDigitalFileWriterInput::GetCurrentPosition(LONGLONG* current)
         return E_POINTER;
     const HRESULT hr = AskUpstream(&IMediaSeeking::GetCurrentPosition, current);
     return SUCCEEDED(hr) && *current != 0 ? hr : m_pPosition->GetMediaTime(current, nullptr);
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::ConvertTimeFormat(LONGLONG* target, const GUID* targetFormat,
-                                                             LONGLONG source, const GUID* sourceFormat)
-{
-    return target && targetFormat && sourceFormat
-               ? AskUpstream(&IMediaSeeking::ConvertTimeFormat, target, targetFormat, source, sourceFormat)
-               : E_POINTER;
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::SetPositions(LONGLONG* current, DWORD currentFlags, LONGLONG* stop,
-                                                        DWORD stopFlags)
-{
-    return AskUpstream(&IMediaSeeking::SetPositions, current, currentFlags, stop, stopFlags);
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::GetPositions(LONGLONG* current, LONGLONG* stop)
-{
-    return AskUpstream(&IMediaSeeking::GetPositions, current, stop);
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::GetAvailable(LONGLONG* earliest, LONGLONG* latest)
-{
-    return earliest && latest ? AskUpstream(&IMediaSeeking::GetAvailable, earliest, latest) : E_POINTER;
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::SetRate(double rate)
-{
-    return AskUpstream(&IMediaSeeking::SetRate, rate);
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::GetRate(double* rate)
-{
-    return rate ? AskUpstream(&IMediaSeeking::GetRate, rate) : E_POINTER;
-}
-
-HRESULT CCustomKavoDigitalFileWriterInput::GetPreroll(LONGLONG* preroll)
-{
-    return preroll ? AskUpstream(&IMediaSeeking::GetPreroll, preroll) : E_POINTER;
 }
 
 // ---------------------------------------------------------------------------------------------------------- filter

@@ -2,6 +2,7 @@
 // runs.
 #pragma once
 
+#include "Runtime/ForwardingStream.h"
 #include "Runtime/KMFifoRingBuffer.h"
 #include "Runtime/WatchedVariable.h"
 
@@ -40,7 +41,7 @@ private:
 // Bytes come as samples, or through IStream from a filter in front that goes back to correct what it wrote.
 // The filter's lock guards the state of the run, the pin's own lock the position; neither is held while data is
 // written.
-class CCustomKavoDigitalFileWriterInput : public CRenderedInputPin, public IStream, public IMediaSeeking
+class CCustomKavoDigitalFileWriterInput : public CRenderedInputPin, public CForwardingStream, public IMediaSeeking
 {
 public:
     CCustomKavoDigitalFileWriterInput(CCustomKavoDigitalFileWriter* pFilter, CCritSec* pLock, HRESULT* phr,
@@ -64,43 +65,61 @@ public:
     HRESULT EndFlush() override;
     HRESULT Receive(IMediaSample* pSample) override;
 
-    HRESULT Read(void* buffer, ULONG size, ULONG* read) override;
     HRESULT Write(const void* buffer, ULONG size, ULONG* written) override;
-    HRESULT Seek(LARGE_INTEGER move, DWORD origin, ULARGE_INTEGER* position) override;
-    HRESULT SetSize(ULARGE_INTEGER size) override;
-    HRESULT CopyTo(IStream* target, ULARGE_INTEGER size, ULARGE_INTEGER* read, ULARGE_INTEGER* written) override;
-    HRESULT Commit(DWORD flags) override;
-    HRESULT Revert() override;
-    HRESULT LockRegion(ULARGE_INTEGER offset, ULARGE_INTEGER size, DWORD type) override;
-    HRESULT UnlockRegion(ULARGE_INTEGER offset, ULARGE_INTEGER size, DWORD type) override;
-    HRESULT Stat(STATSTG* stat, DWORD flags) override;
-    HRESULT Clone(IStream** out) override;
 
     HRESULT GetCapabilities(DWORD* capabilities) override;
     HRESULT CheckCapabilities(DWORD* capabilities) override;
-    HRESULT IsFormatSupported(const GUID* format) override;
-    HRESULT QueryPreferredFormat(GUID* format) override;
-    HRESULT GetTimeFormat(GUID* format) override;
-    HRESULT IsUsingTimeFormat(const GUID* format) override;
-    HRESULT SetTimeFormat(const GUID* format) override;
-    HRESULT GetDuration(LONGLONG* duration) override;
-    HRESULT GetStopPosition(LONGLONG* stop) override;
     HRESULT GetCurrentPosition(LONGLONG* current) override;
+    HRESULT IsFormatSupported(const GUID* format) override { return Ask(&IMediaSeeking::IsFormatSupported, format); }
+    HRESULT QueryPreferredFormat(GUID* format) override { return Ask(&IMediaSeeking::QueryPreferredFormat, format); }
+    HRESULT GetTimeFormat(GUID* format) override { return Ask(&IMediaSeeking::GetTimeFormat, format); }
+    HRESULT IsUsingTimeFormat(const GUID* format) override { return Ask(&IMediaSeeking::IsUsingTimeFormat, format); }
+    HRESULT SetTimeFormat(const GUID* format) override { return Ask(&IMediaSeeking::SetTimeFormat, format); }
+    HRESULT GetDuration(LONGLONG* duration) override { return Ask(&IMediaSeeking::GetDuration, duration); }
+    HRESULT GetStopPosition(LONGLONG* stop) override { return Ask(&IMediaSeeking::GetStopPosition, stop); }
     HRESULT ConvertTimeFormat(LONGLONG* target, const GUID* targetFormat, LONGLONG source,
-                              const GUID* sourceFormat) override;
-    HRESULT SetPositions(LONGLONG* current, DWORD currentFlags, LONGLONG* stop, DWORD stopFlags) override;
-    HRESULT GetPositions(LONGLONG* current, LONGLONG* stop) override;
-    HRESULT GetAvailable(LONGLONG* earliest, LONGLONG* latest) override;
-    HRESULT SetRate(double rate) override;
-    HRESULT GetRate(double* rate) override;
-    HRESULT GetPreroll(LONGLONG* preroll) override;
+                              const GUID* sourceFormat) override
+    {
+        return Ask(&IMediaSeeking::ConvertTimeFormat, target, targetFormat, source, sourceFormat);
+    }
+    HRESULT SetPositions(LONGLONG* current, DWORD currentFlags, LONGLONG* stop, DWORD stopFlags) override
+    {
+        return AskUpstream(&IMediaSeeking::SetPositions, current, currentFlags, stop, stopFlags);
+    }
+    HRESULT GetPositions(LONGLONG* current, LONGLONG* stop) override
+    {
+        return AskUpstream(&IMediaSeeking::GetPositions, current, stop);
+    }
+    HRESULT GetAvailable(LONGLONG* earliest, LONGLONG* latest) override
+    {
+        return Ask(&IMediaSeeking::GetAvailable, earliest, latest);
+    }
+    HRESULT SetRate(double rate) override { return AskUpstream(&IMediaSeeking::SetRate, rate); }
+    HRESULT GetRate(double* rate) override { return Ask(&IMediaSeeking::GetRate, rate); }
+    HRESULT GetPreroll(LONGLONG* preroll) override { return Ask(&IMediaSeeking::GetPreroll, preroll); }
 
 private:
+    HRESULT GetTargetStream(IStream** ppStream) override;
     HRESULT WriteCore(const void* data, ULONG count, ULONG* pWritten);
     HRESULT WriteOnce(const BYTE* data, ULONG count, ULONG* pWritten);
+
     HRESULT GetUpstreamSeeking(IMediaSeeking** ppSeeking);
-    template <class Method, class... Arguments> HRESULT AskUpstream(Method method, Arguments... arguments);
-    template <class Method, class... Arguments> HRESULT AskSink(Method method, Arguments... arguments);
+    template <class Method, class... Arguments> HRESULT AskUpstream(Method method, Arguments... arguments)
+    {
+        CComPtr<IMediaSeeking> pSeeking;
+        const HRESULT hr = GetUpstreamSeeking(&pSeeking);
+        return SUCCEEDED(hr) ? (pSeeking.p->*method)(arguments...) : hr;
+    }
+    // The same with pointers that must not be null.
+    template <class Method, class... Arguments> HRESULT Ask(Method method, Arguments... arguments)
+    {
+        const auto isMissing = [](auto argument) {
+            if constexpr (std::is_pointer_v<decltype(argument)>)
+                return !argument;
+            return false;
+        };
+        return (isMissing(arguments) || ...) ? E_POINTER : AskUpstream(method, arguments...);
+    }
 
     CCustomRendererPosPassThru* m_pPosition = nullptr; // the filter's
     CKMFifoRingBuffer<BYTE> m_fifo;
