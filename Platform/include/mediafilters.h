@@ -221,7 +221,7 @@ protected:
     // What the output can be with the present input and settings, best first. Asked again each time somebody looks.
     virtual std::vector<MediaStream> GetOutputs() = 0;
     // Call it after every setting that can change the output: a connected output is agreed on anew. A failure means that
-    // the filter behind doesn't take the new type; the connection then stays as it was.
+    // what stands behind doesn't take the new type, so the graph can't run with this setting.
     HRESULT OutputChanged();
     bool IsOutputConnected() const;
     MediaStream OutputStream() const; // as connected
