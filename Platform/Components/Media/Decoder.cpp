@@ -132,7 +132,31 @@ protected:
         const uint64_t mask = layout.order == AV_CHANNEL_ORDER_NATIVE ? layout.u.mask : 0;
         return {PcmStream(parameters.sample_rate, layout.nb_channels, GetBits(parameters), false, mask)};
     }
-    HRESULT Give(FramePtr frame, AVRational timeBase) override { return Deliver(std::move(frame), timeBase); }
+    HRESULT OnStart() override
+    {
+        m_next = AV_NOPTS_VALUE;
+        return Decoder::OnStart();
+    }
+    // Many containers count in milliseconds: the samples follow each other without the gaps that their times would
+    // show.
+    HRESULT Give(FramePtr frame, AVRational timeBase) override
+    {
+        if (frame->sample_rate <= 0)
+            return S_OK;
+        const AVRational samples{1, frame->sample_rate};
+        const bool hasNext = m_next != AV_NOPTS_VALUE && m_rate == frame->sample_rate;
+        if (frame->pts != AV_NOPTS_VALUE)
+        {
+            const int64_t told = av_rescale_q(frame->pts, timeBase, samples);
+            frame->pts = hasNext && std::abs(told - m_next) <= frame->sample_rate / 500 ? m_next : told;
+        }
+        else if (hasNext)
+            frame->pts = m_next;
+        frame->pkt_duration = frame->nb_samples;
+        m_rate = frame->sample_rate;
+        m_next = frame->pts == AV_NOPTS_VALUE ? AV_NOPTS_VALUE : frame->pts + frame->nb_samples;
+        return Deliver(std::move(frame), samples);
+    }
 
 private:
     // The depth that the stream names; lossy codecs have none.
@@ -145,6 +169,9 @@ private:
             parameters.bits_per_raw_sample ? parameters.bits_per_raw_sample : parameters.bits_per_coded_sample;
         return bits <= 0 ? 16 : std::min((bits + 7) / 8 * 8, 32);
     }
+
+    int m_rate = 0;
+    int64_t m_next = AV_NOPTS_VALUE; // time of the sample that should come next
 };
 
 // -------------------------------------------------------------------------------------------------------- pictures

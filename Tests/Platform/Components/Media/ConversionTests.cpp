@@ -120,6 +120,7 @@ struct TargetCase
     LONG bitrate = 0;
     HRESULT (IKMPCCustomFilterFactory::*packager)(IUnknown**) = nullptr;
     CLSID muxer = CLSID_NULL;
+    CLSID encoder = CLSID_KaAudioEnc;
 };
 class SoundTargets : public testing::TestWithParam<std::tuple<TargetCase, bool>>
 {
@@ -135,11 +136,14 @@ TEST_P(SoundTargets, FromWave)
     const CComPtr<IBaseFilter> sound =
         AddSound(graph, WideFromUtf8(path), CLSID_KavoESParser, MakePcmFormat(44100, 2, 16));
     ASSERT_TRUE(sound);
-    CComPtr<IBaseFilter> last = graph.Add(CLSID_KaAudioEnc);
+    CComPtr<IBaseFilter> last = graph.Add(target.encoder);
     ASSERT_EQ(graph.Connect(sound, last), S_OK);
     const CComQIPtr<IKaAudioEnc> encoder(last);
-    ASSERT_EQ(encoder->SetEncodingFormat(target.format), S_OK);
-    ASSERT_EQ(encoder->SetBitrate(target.bitrate), S_OK);
+    if (encoder)
+    {
+        ASSERT_EQ(encoder->SetEncodingFormat(target.format), S_OK);
+        ASSERT_EQ(encoder->SetBitrate(target.bitrate), S_OK);
+    }
     if (target.packager || target.muxer != CLSID_NULL)
     {
         const CComPtr<IBaseFilter> next =
@@ -178,11 +182,129 @@ INSTANTIATE_TEST_SUITE_P(
                                      TargetCase{"a.m4a", KaAudioEnc_AAC_HE, false, "aac", 128000, nullptr,
                                                 "{00000005-E965-440D-9C3E-E04704629F99}"_guid},
                                      TargetCase{"a.aiff", KaAudioEnc_AIFF, true, "pcm_s16be", 0,
-                                                &IKMPCCustomFilterFactory::CreateAiffPackager}),
+                                                &IKMPCCustomFilterFactory::CreateAiffPackager},
+                                     TargetCase{"a.ape", KaAudioEnc_LPCM, true, "ape", 0, nullptr, CLSID_NULL,
+                                                CLSID_KaApeEnc}),
                      testing::Bool()),
     [](const auto& test) {
         std::string name = std::get<0>(test.param).name;
         std::ranges::replace(name, '.', '_');
         return name + (std::get<1>(test.param) ? "" : "_in_order");
     });
+
+TEST(SoundSinks, Mp3WritesItsFileItselfAndAgain)
+{
+    const MediaFolder folder;
+    const std::string path = folder.Make("a.wav", Song);
+    MediaGraph graph;
+    const CComPtr<IBaseFilter> sound =
+        AddSound(graph, WideFromUtf8(path), CLSID_KavoESParser, MakePcmFormat(44100, 2, 16));
+    const CComPtr<IBaseFilter> queue = graph.Add(CLSID_KaAudioQueue), sink = graph.Add(CLSID_KaMP3HDEnc);
+    const CComQIPtr<IKaMP3HDEnc> settings(sink);
+    ASSERT_EQ(settings->SetBitrateMode(0), S_OK);
+    ASSERT_EQ(settings->SetBitrate(192000), S_OK);
+    graph.Chain({sound, queue, sink});
+    const CComQIPtr<IFileSinkFilter> file(sink);
+    for (const char* name : {"a b.mp3", "b.mp3"})
+    {
+        std::wstring url;
+        ASSERT_EQ(UrlCreateFromPath(folder.WidePath(name), &url), S_OK);
+        ASSERT_EQ(file->SetFileName(url.c_str(), nullptr), S_OK);
+        ASSERT_EQ(graph.RunToEnd(), S_OK);
+        ASSERT_EQ(file->SetFileName(nullptr, nullptr), S_OK);
+        EXPECT_EQ(AskAbout(folder.Path(name), "stream=codec_name,bit_rate"), "mp3,192000");
+        EXPECT_EQ(DecodeSound(folder.Path(name)).size(), DecodeSound(path).size());
+    }
+    EXPECT_LT(file->SetFileName(folder.WidePath("missing/c.mp3").c_str(), nullptr), 0);
+}
+
+// From the middle, again from the same place, then whole: each run gives exactly its part.
+int GetLargestDifference(const std::string& a, const std::string& b)
+{
+    int largest = 0;
+    for (size_t i = 0; i + 1 < std::min(a.size(), b.size()); i += 2)
+    {
+        int16_t x = 0, y = 0;
+        memcpy(&x, &a[i], 2);
+        memcpy(&y, &b[i], 2);
+        largest = std::max(largest, std::abs(x - y));
+    }
+    return largest;
+}
+
+TEST(SoundRanges, AreExactToTheSample)
+{
+    const MediaFolder folder;
+    const struct
+    {
+        SourceCase source;
+        int difference; // of a sample, where decoders guess after a jump; Matroska counts in milliseconds
+    } cases[] = {{{"a.wav", "", CLSID_KavoESParser}, 0},
+                 {{"a.flac", "-sample_fmt s16", CLSID_KavoESParser}, 0},
+                 {{"a.mp3", "-b:a 128k", CLSID_KavoESParser}, 0},
+                 {{"a.m4a", "-c:a aac", CLSID_KavoMP4Splitter}, 2000},
+                 {{"a.ogg", "-c:a libvorbis", CLSID_KavoOggSplitter}, 0},
+                 {{"a.mka", "-c:a aac", CLSID_KavoMKVSplitter}, 0xFFFF}};
+    for (const auto& [source, difference] : cases)
+    {
+        SCOPED_TRACE(source.name);
+        const std::string path = folder.Make(source.name, std::string(Song) + " " + source.options);
+        const std::string whole = DecodeSound(path);
+        MediaGraph graph;
+        const CComPtr<IBaseFilter> sound =
+            AddSound(graph, WideFromUtf8(path), source.splitter, MakePcmFormat(44100, 2, 16));
+        ASSERT_TRUE(sound);
+        const CComPtr<IBaseFilter> packager = graph.Add(MakeCustom(&IKMPCCustomFilterFactory::CreateWavePackager));
+        CComPtr<IBaseFilter> writer = graph.AddWriter(folder.WidePath("out.wav"));
+        graph.Chain({sound, packager, writer});
+        const CComQIPtr<IMediaSeeking> seeking(graph.Get());
+        for (int run = 0; run < 3; ++run)
+        {
+            LONGLONG start = run < 2 ? 10000000 : 0, stop = run < 2 ? 15000000 : -1;
+            if (run != 1)
+            {
+                ASSERT_EQ(seeking->SetPositions(&start, 1, &stop, 1), S_OK);
+            }
+            ASSERT_EQ(graph.RunToEnd(), S_OK);
+            const std::string part = run < 2 ? whole.substr(44100 * 4, 22050 * 4) : whole;
+            const std::string got = DecodeSound(folder.Path("out.wav"));
+            ASSERT_EQ(got.size(), part.size()) << "run " << run;
+            EXPECT_LE(GetLargestDifference(got, part), difference) << "run " << run;
+            graph->RemoveFilter(writer);
+            writer = graph.AddWriter(folder.WidePath("out.wav"));
+            graph.Chain({packager, writer});
+        }
+    }
+}
+
+TEST(AsfReader, ReadsPathsAndAddressedStreams)
+{
+    const MediaFolder folder;
+    const std::string path = folder.Make("a.wma", std::string(Song) + " -c:a wmav2");
+    for (const bool isAddressed : {false, true})
+    {
+        MediaGraph graph;
+        const CComPtr<IBaseFilter> reader = graph.Add(CLSID_WMAsfReader);
+        CComBSTR address(WideFromUtf8(path));
+        CComPtr<IKMStreamAddressProvider> provider;
+        if (isAddressed)
+        {
+            CComPtr<IStream> stream;
+            ASSERT_EQ(SHCreateStreamOnFileW(WideFromUtf8(path).c_str(), STGM_READ, &stream), S_OK);
+            ASSERT_EQ(provider.CoCreateInstance(CLSID_KMStreamAddressProvider), S_OK);
+            ASSERT_EQ(provider->GetAddressForStream(stream, &address), S_OK);
+        }
+        const CComQIPtr<IFileSourceFilter> file(reader);
+        ASSERT_EQ(file->Load(address, nullptr), S_OK);
+        provider.Release();
+        const CComPtr<IPin> decoded = Decode(graph.Get(), graph.GetPin(reader, PINDIR_OUTPUT));
+        ASSERT_TRUE(decoded);
+        const CComPtr<IBaseFilter> packager = graph.Add(MakeCustom(&IKMPCCustomFilterFactory::CreateWavePackager));
+        ASSERT_EQ(graph->ConnectDirect(decoded, graph.GetPin(packager, PINDIR_INPUT), nullptr), S_OK);
+        graph.Chain({packager, graph.AddWriter(folder.WidePath("out.wav"))});
+        ASSERT_EQ(graph.RunToEnd(), S_OK);
+        EXPECT_TRUE(DecodeSound(folder.Path("out.wav")) == DecodeSound(path));
+        EXPECT_LT(CComQIPtr<IFileSourceFilter>(graph.Add(CLSID_WMAsfReader))->Load(L"http://localhost/1", nullptr), 0);
+    }
+}
 } // namespace
