@@ -4,7 +4,6 @@
 #include <atlbase.h>
 
 #include <cwchar>
-#include <new>
 
 bool IsEqualString(const wchar_t* a, const wchar_t* b)
 {
@@ -25,22 +24,7 @@ HRESULT CopyBstrFromVariant(const VARIANT* value, BSTR* out)
 
 HRESULT HResultFromException() noexcept
 {
-    try
-    {
-        throw;
-    }
-    catch (const CAtlException& exception)
-    {
-        return exception;
-    }
-    catch (const std::bad_alloc&)
-    {
-        return E_OUTOFMEMORY;
-    }
-    catch (...)
-    {
-        return E_FAIL;
-    }
+    return Guarded([]() -> HRESULT { throw; });
 }
 
 bool IsWindowsVersion(DWORD platform, DWORD major, DWORD minor, bool exact)

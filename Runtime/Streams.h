@@ -19,7 +19,7 @@ enum KMStreamMode : DWORD
     KMStreamTemporary = 0x80,
     KMStreamSequential = 0x100,
     KMStreamWriteThrough = 0x200,
-    KMStreamOpenReparsePoint = 0x400,
+    KMStreamOpenReparsePoint = 0x400, // a link itself, on systems where it can be opened
 
     KMStreamOpenSource = KMStreamRead | KMStreamShareRead | KMStreamShareDelete,
 };

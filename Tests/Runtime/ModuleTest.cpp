@@ -46,6 +46,15 @@ TEST(Module, OffersClassObjects)
     CComPtr<IUnknown> object;
     EXPECT_EQ(factory->CreateInstance(factory, IID_PPV_ARGS(&object)), CLASS_E_NOAGGREGATION);
 
+    // A class of the map, alone and as a part of another object.
+    CComPtr<IUnknown> profiles, part;
+    constexpr CLSID profileFactory = "{D5E1B5DD-FD6F-4011-8496-9EA7BC035883}"_guid;
+    EXPECT_EQ(profiles.CoCreateInstance(profileFactory), S_OK);
+    EXPECT_EQ(part.CoCreateInstance(profileFactory, profiles), S_OK);
+    EXPECT_EQ(DllCanUnloadNow(), S_FALSE);
+    part = nullptr;
+    profiles = nullptr;
+
     CComPtr<IPSFactoryBuffer> proxies;
     EXPECT_EQ(DllCanUnloadNow(), S_OK);
     EXPECT_EQ(DllGetClassObject(proxy, IID_PPV_ARGS(&proxies)), S_OK);
