@@ -1,0 +1,153 @@
+#include "Support/MediaGraph.h"
+
+#include <KavoServices.h>
+#include <comutils.h>
+
+namespace
+{
+template <class T> CComPtr<T> Open(const std::wstring& uri, const wchar_t* accessor)
+{
+    CComPtr<IKMDSUriAccessFactory> factory;
+    CComVariant object;
+    CComPtr<T> out;
+    EXPECT_EQ(factory.CoCreateInstance(CLSID_KMDSUriAccessFactory), S_OK);
+    if (SUCCEEDED(factory->OpenUriAs(CComBSTR(uri), CComBSTR(accessor), &object)))
+    {
+        EXPECT_EQ(CComUtils::CopyVariantToComPointer(&object, &out), S_OK);
+    }
+    return out;
+}
+
+std::string ReadAll(IStream* stream)
+{
+    char buffer[100];
+    ULONG read = 0;
+    EXPECT_GE(stream->Read(buffer, sizeof(buffer), &read), 0);
+    return {buffer, read};
+}
+
+LONG GetLong(IKMCFPropertyHolder* holder, const wchar_t* name)
+{
+    LONG value = -1;
+    CComQIPtr<IKMCFTypedContainer>(holder)->GetLong(CComBSTR(name), &value);
+    return value;
+}
+std::wstring GetString(IKMCFPropertyHolder* holder, const wchar_t* name)
+{
+    CComBSTR value;
+    CComQIPtr<IKMCFTypedContainer>(holder)->GetString(CComBSTR(name), &value);
+    return value.Text();
+}
+
+TEST(UriAccess, WritesATargetThatDoesNotExistYetAndReadsIt)
+{
+    const MediaFolder folder;
+    const std::wstring path = folder.WidePath("new file.txt");
+    const auto target = Open<IKMDSCreateStream>(path, KMDS_ACCESSOR_CREATE_STREAM);
+    ASSERT_TRUE(target);
+    CComPtr<IStream> stream, other;
+    EXPECT_LT(target->CreateStream(&stream), 0);
+    ASSERT_EQ(target->CreateStreamEx(KMDSAccess_Write, 1, &stream), S_OK);
+    EXPECT_EQ(stream->Write("long text", 9, nullptr), S_OK);
+    ASSERT_EQ(target->CreateStreamEx(KMDSAccess_Read | KMDSAccess_Write, 3, &stream), S_OK); // emptied
+    EXPECT_EQ(stream->Write("text", 4, nullptr), S_OK);
+
+    const auto source =
+        Open<IKMDSCreateStream2>(L"file://" + folder.WidePath("new%20file.txt"), KMDS_ACCESSOR_CREATE_STREAM);
+    ASSERT_TRUE(source);
+    ASSERT_EQ(source->CreateStreamEx2(SC_UseDefault, &stream), S_OK);
+    ASSERT_EQ(source->CreateStream(&other), S_OK);
+    EXPECT_EQ(ReadAll(stream), "text");
+    EXPECT_EQ(ReadAll(other), "text");
+}
+
+TEST(UriAccess, TellsWhatIsInAFile)
+{
+    const MediaFolder folder;
+    folder.Make(
+        "a.mp4",
+        "-f lavfi -i sine=duration=2.2 -f lavfi -i testsrc=size=64x48:duration=2.2 -map 0 -map 1 -c:v libx264 -c:a aac "
+        "-vf setsar=4/3 -metadata title=Film -metadata track=7 -metadata:s:a language=deu");
+    const std::wstring path = folder.WidePath("a.mp4");
+    const auto mediaType = Open<IKMDSGetObjectMediaType>(path, KMDS_ACCESSOR_GET_OBJECT_MEDIA_TYPE);
+    const auto source = Open<IKMDSGetObjectMetaData>(path, KMDS_ACCESSOR_GET_OBJECT_META_DATA);
+    ASSERT_TRUE(mediaType && source);
+    CComBSTR text;
+    EXPECT_EQ(mediaType->GetObjectMediaType(1, &text), S_OK);
+    EXPECT_STREQ(text, L"CONTAINER.MPEG4{VIDEO.AVC,AUDIO.AAC}");
+
+    // The extractor fills the same.
+    CComPtr<IKMDSObjectMetaData> opened, extracted;
+    CComPtr<IKMDSObjectMetaDataFactory> factory;
+    CComPtr<IKMDSMetaDataExtractor> extractor;
+    CComPtr<IStream> stream;
+    ASSERT_EQ(source->GetObjectMetaData(0x10, nullptr, &opened), S_OK);
+    ASSERT_EQ(factory.CoCreateInstance(CLSID_KMDSObjectMetaDataFactory), S_OK);
+    ASSERT_EQ(factory->CreateObjectMetaData(&extracted), S_OK);
+    ASSERT_EQ(extractor.CoCreateInstance(CLSID_KMDSMetaDataExtractor), S_OK);
+    ASSERT_EQ(CComQIPtr<IKMDSCreateStream>(source)->CreateStream(&stream), S_OK);
+    ASSERT_EQ(extractor->Extract(nullptr, stream, extracted), S_OK);
+    for (IKMDSObjectMetaData* const object : {opened.p, extracted.p})
+    {
+        CComPtr<IKMCFPropertyHolder> general, video, audio;
+        LONG count = 0;
+        EXPECT_EQ(object->GetStreamCount(&count), S_OK);
+        ASSERT_EQ(count, 2);
+        ASSERT_EQ(object->GetGeneralMetaData(&general), S_OK);
+        ASSERT_EQ(object->GetStreamMetaData(0, &video), S_OK);
+        ASSERT_EQ(object->GetStreamMetaData(1, &audio), S_OK);
+        EXPECT_EQ(GetString(general, L"KMDS.MetaData.ContainerFormat"), L"MPEG4");
+        EXPECT_EQ(GetString(general, L"KMDS.MetaData.Title"), L"Film");
+        EXPECT_EQ(GetLong(general, L"KMDS.MetaData.TrackNumber"), 7);
+        EXPECT_EQ(GetLong(general, L"KMDS.MetaData.Duration"), 2);
+        EXPECT_EQ(GetString(video, L"KMDS.MetaData.StreamType"), L"VIDEO");
+        EXPECT_EQ(GetLong(video, L"KMDS.MetaData.OriginalStreamNumber"), 1);
+        double aspect = 0, duration = 0;
+        CComQIPtr<IKMCFTypedContainer>(video)->GetDouble(CComBSTR(L"KMDS.MetaData.AspectRatio"), &aspect);
+        CComQIPtr<IKMCFTypedContainer>(audio)->GetDouble(CComBSTR(L"KMDS.MetaData.DurationPrecise"), &duration);
+        EXPECT_NEAR(aspect, 16.0 / 9, 1e-6);
+        EXPECT_NEAR(duration, 2.2, 0.05);
+        EXPECT_EQ(GetString(audio, L"KMDS.MetaData.StreamLanguage"), L"deu");
+    }
+}
+
+TEST(UriAccess, OpensEntriesOfFoldersAndVirtualFolders)
+{
+    const MediaFolder folder;
+    std::ofstream(folder.Path("a.txt")) << "a";
+    std::ofstream(folder.Path("b.txt")) << "b";
+    const auto info = Open<IKMDSGetParentInfoForUri>(folder.WidePath("a.txt"), KMDS_ACCESSOR_GET_PARENT_INFO);
+    ASSERT_TRUE(info);
+    CComPtr<IKMDSDirectory> directory;
+    CComBSTR id;
+    ASSERT_EQ(info->GetParentDirectory(&directory), S_OK);
+    EXPECT_EQ(info->GetEntryId(&id), S_OK);
+    EXPECT_STREQ(id, L"a.txt");
+
+    const auto read = [](IKMDSDirectory* from, const wchar_t* entry) {
+        CComVariant object;
+        CComPtr<IKMDSCreateStream> source;
+        CComPtr<IStream> stream;
+        if (FAILED(from->OpenEntryAs(CComBSTR(entry), CComBSTR(KMDS_ACCESSOR_CREATE_STREAM), &object)) ||
+            FAILED(CComUtils::CopyVariantToComPointer(&object, &source)) || FAILED(source->CreateStream(&stream)))
+            return std::string("none");
+        return ReadAll(stream);
+    };
+    EXPECT_EQ(read(directory, L"b.txt"), "b");
+    EXPECT_EQ(read(directory, L"c.txt"), "none");
+
+    CComPtr<IKMDSVirtualDirectoryFactory> factory;
+    CComPtr<IKMDSVirtualDirectory> virtualDirectory;
+    CComPtr<IKMDSVirtualDirectoryItem> item;
+    ASSERT_EQ(factory.CoCreateInstance(CLSID_KMDSVirtualDirectoryFactory), S_OK);
+    ASSERT_EQ(factory->CreateVirtualDirectory(&virtualDirectory), S_OK);
+    ASSERT_EQ(factory->CreateVirtualDirectoryItemFromUri(CComBSTR(folder.WidePath("b.txt")), &item), S_OK);
+    ASSERT_EQ(virtualDirectory->AppendChildWithId(item, CComBSTR(L"id"), CComBSTR(L"name")), S_OK);
+    EXPECT_EQ(read(CComQIPtr<IKMDSDirectory>(virtualDirectory), L"id"), "b");
+    EXPECT_EQ(read(CComQIPtr<IKMDSDirectory>(virtualDirectory), L"name"), "none");
+
+    EXPECT_FALSE(Open<IUnknown>(folder.WidePath("a.txt"), KMDS_ACCESSOR_DIRECTORY));
+    EXPECT_FALSE(Open<IUnknown>(folder.WidePath("a.txt"), L"KMDS.Accessor.Other"));
+    EXPECT_FALSE(Open<IUnknown>(L"", KMDS_ACCESSOR_CREATE_STREAM));
+}
+} // namespace
