@@ -17,6 +17,7 @@ enum KDxStreamTypes : LONG
     KDX_TYPE_BD_HDMV = 7,
     KDX_TYPE_BD_SESF = 8,
     KDX_TYPE_BD_CSESF = 9,
+    KDX_TYPE_TTS = 13, // no profile names it
 };
 enum KDxStreamFormats : LONG
 {

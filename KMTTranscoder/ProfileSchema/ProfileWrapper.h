@@ -27,24 +27,35 @@ public:
     bool IsKdProfile() const;
     bool IsRealtimeProfile() const;
     bool IsAudioOnlyProfile() const;
+    bool GetTtsMode() const; // of a typed profile's transport stream
+    HRESULT GetSignalType(CComBSTR& signalType) const;
+    HRESULT GetSignalType(CComBSTR& signalType, KaDeinterlaceMethod& deinterlaceMethod) const;
 
+    // General settings.
     LONG GetEncodingPass() const;
-    HRESULT GetAudioEncoding(BSTR* pEncoding, LONG stream) const;
-    KaAudioEncFormat GetAudioEncFormat(LONG stream) const;
+    std::wstring GetHardwareAcceleration() const;
+    GUID GetAudioDeviceConformanceTemplate() const; // the codec's subtype, GUID_NULL for any
+    HRESULT GetFourCC(BSTR* pFourCC) const;
+    GUID GetKdProfileType() const;
+
+    // Sound.
+    HRESULT GetAudioEncoding(BSTR* pEncoding, LONG stream = 0) const;
+    KaAudioEncFormat GetAudioEncFormat(LONG stream = 0) const;
     LONG GetAudioBitrate(LONG stream = 0) const; // bit/s, 0 when there is none
-    LONG GetSampleRate(LONG stream) const;
-    LONG GetChannels(LONG stream) const;
-    LONG GetBitsPerSample(LONG stream) const;
-    double GetAudioQuality(LONG stream) const;
-    double GetVbrQuality(LONG stream) const;
-    double GetCompressionLevel(LONG stream) const;
-    double GetAmpFactor(LONG stream) const;
-    KoEncBitrateMode GetAudioBitrateMode(LONG stream) const;                 // variable when the profile has none
-    HRESULT GetAudioBitrateMode(KoEncBitrateMode* pMode, LONG stream) const; // unchanged when the profile has none
-    LONG IsAudioBitrateVariable(LONG stream) const;                          // 1 variable, 2 average, else 0
-    bool IsAudioPassThrough(LONG stream) const;
-    LONG GetUpMixing(LONG stream) const;   // KaMixMode
-    LONG GetDownMixing(LONG stream) const; // KaMixMode
+    LONG GetSampleRate(LONG stream = 0) const;
+    LONG GetChannels(LONG stream = 0) const;
+    LONG GetBitsPerSample(LONG stream = 0) const;
+    double GetAudioQuality(LONG stream = 0) const;
+    double GetVbrQuality(LONG stream = 0) const;
+    double GetCompressionLevel(LONG stream = 0) const;
+    double GetAmpFactor(LONG stream = 0) const;
+    KoEncBitrateMode GetAudioBitrateMode(LONG stream = 0) const;                 // variable when the profile has none
+    HRESULT GetAudioBitrateMode(KoEncBitrateMode* pMode, LONG stream = 0) const; // unchanged when the profile has none
+    GraphBuilders::WmEncodingBitrateMode GetWmAudioBitrateMode(LONG stream = 0) const;
+    LONG IsAudioBitrateVariable(LONG stream = 0) const; // 1 variable, 2 average, else 0
+    bool IsAudioPassThrough(LONG stream = 0) const;
+    LONG GetUpMixing(LONG stream = 0) const;   // KaMixMode
+    LONG GetDownMixing(LONG stream = 0) const; // KaMixMode
 
     CComPtr<IKMTranscoderProfile> m_pProfile;
     CComPtr<IKMTranscoderProfileGeneric> m_pGenericProfile;

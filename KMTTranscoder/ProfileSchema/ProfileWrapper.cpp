@@ -1,0 +1,204 @@
+#include "KMTTranscoder/ProfileSchema/ProfileWrapper.h"
+
+#include "KMTTranscoder/ProfileSchema/ProfileReading.h"
+
+#include <algorithm>
+
+using namespace ProfileReading;
+
+// --------------------------------------------------------------------------------------------------------- reading
+HRESULT ProfileReading::VariantCopyTo(const VARIANT& value, double* out)
+{
+    if (!out)
+        return E_INVALIDARG;
+    CComVariant number;
+    KM_TRY(VariantChangeTypeEx(&number, &value, LOCALE_USER_DEFAULT, VARIANT_ALPHABOOL, VT_R8));
+    *out = number.dblVal;
+    return S_OK;
+}
+
+HRESULT ProfileReading::GetSection(const CProfileWrapper& profile, const wchar_t* name, LONG audioStream,
+                                   IKMProfilePropertyContainer** ppSection)
+{
+    IKMTranscoderProfileGeneric* const pProfile = profile.m_pGenericProfile;
+    const std::wstring_view property(name);
+    if (property.starts_with(L"KMT.GeneralProperty."))
+        return pProfile->GetGeneralProperties(ppSection);
+    if (property.starts_with(L"KMT.VideoProperty."))
+        return pProfile->GetVideoStreamProperties(0, ppSection);
+    LONG count = 0;
+    KM_TRY(pProfile->GetAudioStreamCount(&count));
+    return pProfile->GetAudioStreamProperties(audioStream < count ? audioStream : 0, ppSection);
+}
+
+HRESULT ProfileReading::ReadProperty(const CProfileWrapper& profile, const wchar_t* name, LONG audioStream,
+                                     CComVariant& value)
+{
+    CComPtr<IKMProfilePropertyContainer> section;
+    KM_TRY(GetSection(profile, name, audioStream, &section));
+    return section->GetValue(CComBSTR(name), &value);
+}
+
+RealtimeFormat ProfileReading::FindRealtimeFormat(const CProfileWrapper& profile)
+{
+    static constexpr RealtimeFormat formats[] = {
+        {KMT_PROFILENAME_VCD_REALTIME, KaAudioEnc_MP2, KDX_TYPE_VCD},
+        {KMT_PROFILENAME_SVCD_REALTIME, KaAudioEnc_MP2, KDX_TYPE_SVCD},
+        {KMT_PROFILENAME_DVD_REALTIME, KaAudioEnc_MP2, KDX_TYPE_DVD},
+        {KMT_PROFILENAME_MPEG1_REALTIME, KaAudioEnc_MP2, KDX_TYPE_MPEG1},
+        {KMT_PROFILENAME_MPEG2_REALTIME, KaAudioEnc_MP2, KDX_TYPE_MPEG2},
+        {KMT_PROFILENAME_MPEG2_TTS_REALTIME, KaAudioEnc_MP2, KDX_TYPE_TTS},
+        {KMT_PROFILENAME_AVCAAC_TTS_REALTIME, KaAudioEnc_AAC_LC, KDX_TYPE_TTS},
+        {nullptr, KaAudioEnc_LPCM, KDX_TYPE_DVD}, // any other name
+    };
+    CComBSTR name;
+    ReadField(profile.m_pProfile.p, &name, &IKMTranscoderProfileRealTime::GetProfileName);
+    return *std::ranges::find_if(formats, [&](const RealtimeFormat& format) {
+        return !format.profileName || IsEqualString(format.profileName, name);
+    });
+}
+
+// ------------------------------------------------------------------------------------------------ the profile itself
+HRESULT CProfileWrapper::QueryOldProfile(REFIID id, void** out) const
+{
+    KM_OUT(out);
+    return m_pProfile ? m_pProfile->QueryInterface(id, out) : E_POINTER;
+}
+
+HRESULT CProfileWrapper::GetGenericProfile(IKMTranscoderProfileGeneric** ppProfile) const
+{
+    return m_pGenericProfile.CopyTo(ppProfile);
+}
+
+HRESULT CProfileWrapper::GetProfileType(BSTR* pType) const
+{
+    KM_OUT(pType);
+    if (m_pGenericProfile)
+        m_pGenericProfile->GetType(pType);
+    else if (m_pProfile)
+        m_pProfile->GetType(pType);
+    else
+        return E_POINTER;
+    return S_OK;
+}
+
+HRESULT CProfileWrapper::GetXml(BSTR* pXml) const
+{
+    KM_OUT(pXml);
+    CComBSTR type;
+    if (m_pGenericProfile)
+        return m_pGenericProfile->SaveToXml(pXml);
+    return m_pProfile ? m_pProfile->GetXml(&type, pXml) : E_POINTER;
+}
+
+bool CProfileWrapper::IsKdProfile() const
+{
+    CComBSTR type;
+    if (m_pGenericProfile)
+        return SUCCEEDED(GetProfileType(&type)) && IsEqualString(type, KMT_PROFILETYPE_KAVODIGITAL_GENERIC);
+    return CComQIPtr<IKMTranscoderProfileKavoDigital>(m_pProfile).p != nullptr;
+}
+
+bool CProfileWrapper::IsRealtimeProfile() const
+{
+    return CComQIPtr<IKMTranscoderProfileRealTime>(m_pProfile).p != nullptr;
+}
+
+bool CProfileWrapper::IsAudioOnlyProfile() const
+{
+    static constexpr const wchar_t* audioTypes[] = {
+        KMT_PROFILETYPE_AUDIO_WAVE, KMT_PROFILETYPE_AUDIO_MP3,  KMT_PROFILETYPE_AUDIO_MP3HD,
+        KMT_PROFILETYPE_AUDIO_AAC,  KMT_PROFILETYPE_AUDIO_FLAC, KMT_PROFILETYPE_AUDIO_OGG_VORBIS,
+        KMT_PROFILETYPE_AUDIO_AIFF, KMT_PROFILETYPE_AUDIO_AC3,  KMT_PROFILETYPE_AUDIO_APE,
+    };
+    CComBSTR type;
+    GetProfileType(&type);
+    return std::ranges::any_of(audioTypes, [&](const wchar_t* audio) { return IsEqualString(type, audio); });
+}
+
+bool CProfileWrapper::GetTtsMode() const
+{
+    VARIANT_BOOL mode = VARIANT_FALSE;
+    return m_pProfile &&
+           SUCCEEDED(ReadExtension(m_pProfile.p, KMT_PROFILEEXTENSION_TSMUXER,
+                                   &IKMTranscoderProfileExtensionTsMuxer::GetTTSMode, &mode)) &&
+           mode == VARIANT_TRUE;
+}
+
+HRESULT CProfileWrapper::GetSignalType(CComBSTR& signalType, KaDeinterlaceMethod& deinterlaceMethod) const
+{
+    CComBSTR method;
+    if (m_pGenericProfile)
+    {
+        KM_TRY(ReadProperty(*this, KMTVideoProperty::SignalType, 0, &signalType));
+        KM_TRY(ReadProperty(*this, KMTVideoProperty::Deinterlacing, 0, &method));
+        deinterlaceMethod = Lookup<KaDeinterlaceMethod>(method);
+        return S_OK;
+    }
+    if (!m_pProfile)
+        return S_OK;
+
+    LONG progressive = 1;
+    VARIANT_BOOL deinterlace = VARIANT_TRUE;
+    ReadField(m_pProfile.p, &progressive, &IKMTranscoderProfileMPEG::GetProgEncodingFlag);
+    ReadField(m_pProfile.p, &deinterlace, &IKMTranscoderProfileRealTime::GetVideoDeinterlace);
+    signalType = progressive && deinterlace ? L"SignalType.Progressive" : L"SignalType.PassThrough";
+    ReadExtension(m_pProfile.p, KMT_PROFILEEXTENSION_VIDEO, &IKMTranscoderProfileExtensionVideo::GetDeinterlaceMethod,
+                  &method);
+    deinterlaceMethod = LookupOr(method, KaDeinterlace_Blend);
+    return S_OK;
+}
+
+HRESULT CProfileWrapper::GetSignalType(CComBSTR& signalType) const
+{
+    KaDeinterlaceMethod unused;
+    return GetSignalType(signalType, unused);
+}
+
+// ------------------------------------------------------------------------------------------------- general settings
+LONG CProfileWrapper::GetEncodingPass() const
+{
+    if (!m_pGenericProfile)
+    {
+        CComBSTR mode;
+        if (ReadField(m_pProfile.p, &mode, &IKMTranscoderProfileWMA::GetBitrateMode) != S_FALSE)
+            return IsEqualString(mode, L"cbr") || IsEqualString(mode, L"qb") ? 1 : 2;
+        if (ReadField(m_pProfile.p, &mode, &IKMTranscoderProfileKavoDigital::GetRateControl) != S_FALSE)
+            return IsEqualString(mode, L"2_pass") ? 2 : 1;
+    }
+    return ReadValue<LONG>(*this, KMTGeneralProperty::EncodingPass, 0, 1,
+                           &IKMTranscoderProfileWindowsMedia::GetEncodingPass,
+                           &IKMTranscoderProfileWMV::GetEncodingPass, &IKMTranscoderProfileAAC::GetEncodingPass);
+}
+
+std::wstring CProfileWrapper::GetHardwareAcceleration() const
+{
+    const CComBSTR value = ReadText(*this, KMTGeneralProperty::HardwareAcceleration, 0);
+    return value ? value.Text() : L"HardwareAcceleration.None";
+}
+
+GUID CProfileWrapper::GetAudioDeviceConformanceTemplate() const
+{
+    return Lookup<GUID>(ReadText(*this, KMTGeneralProperty::DevAudioCT, 0,
+                                 &IKMTranscoderProfileWindowsMedia::GetAudioDeviceConformanceTemplate));
+}
+
+HRESULT CProfileWrapper::GetFourCC(BSTR* pFourCC) const
+{
+    if (m_pGenericProfile)
+        return ReadProperty(*this, KMTGeneralProperty::FourCC, 0, pFourCC);
+    if (!CComQIPtr<IKMTranscoderProfileKavoDigital>(m_pProfile))
+        return S_OK;
+    return ReadExtension(m_pProfile.p, KMT_PROFILEEXTENSION_KAVODIGITAL_FOURCC,
+                         &IKMTranscoderProfileExtensionKavoDigitalFourCC::GetFourCC, pFourCC);
+}
+
+GUID CProfileWrapper::GetKdProfileType() const
+{
+    GUID id = GUID_NULL;
+    if (!m_pGenericProfile)
+        ReadField(m_pProfile.p, &id, &IKMTranscoderProfileKavoDigital::GetBaseProfile);
+    else if (FAILED(CLSIDFromString(ReadText(*this, KMTGeneralProperty::KDProfileType, 0), &id)))
+        id = GUID_NULL;
+    return id;
+}
