@@ -140,9 +140,9 @@ constexpr Entry<KDxStreamTypes> Names<KDxStreamTypes>[] = {
 
 template <>
 constexpr Entry<KDxStreamFormats> Names<KDxStreamFormats>[] = {
-    {L"KDX_FORMAT_PAL", KDX_FORMAT_PAL},
-    {L"KDX_FORMAT_NTSC", KDX_FORMAT_NTSC},
-    {L"", KDX_FORMAT_PAL},
+    {L"KDX_FORMAT_PAL", KDX_FORMAT_PAL}, {L"KDX_FORMAT_NTSC", KDX_FORMAT_NTSC},
+    {L"NTSC", KDX_FORMAT_NTSC}, // these in realtime profiles
+    {L"NTSC_I", KDX_FORMAT_NTSC},        {L"", KDX_FORMAT_PAL},
 };
 
 template <>

@@ -45,6 +45,19 @@ HRESULT ReadField([[maybe_unused]] IKMTranscoderProfile* pProfile, [[maybe_unuse
     return hr;
 }
 
+// Into the one of these interfaces that a typed profile has; false when it has none of them.
+template <class T, class... Interfaces>
+bool WriteField(IKMTranscoderProfile* pProfile, T value, HRESULT (Interfaces::*... setters)(T))
+{
+    const auto write = [&]<class I>(HRESULT (I::*setter)(T)) {
+        const CComQIPtr<I> typed(pProfile);
+        if (typed)
+            (typed->*setter)(value);
+        return typed.p != nullptr;
+    };
+    return (write(setters) || ...);
+}
+
 // An extension of a typed profile; E_FAIL when it isn't an object.
 template <class I> HRESULT GetExtension(IKMTranscoderProfile* pProfile, const wchar_t* key, I** ppExtension)
 {

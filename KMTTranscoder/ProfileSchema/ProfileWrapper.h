@@ -7,6 +7,22 @@
 
 #include <atlbase.h>
 
+// The coding tools of one video format. 1 and 0 stand for on and off.
+struct AvcFeatureSet
+{
+    LONG BiPrediction, Deblocking, DeblockingStrength, Cabac, WeightedPrediction, Transform8x8, PsychoVisualPicture,
+        PsychoVisualMacroBlock;
+};
+struct HevcFeatureSet
+{
+    LONG BiPrediction, Deblocking, DeblockingStrength, WeightedPrediction;
+};
+struct AspFeatureSet
+{
+    LONG FourMotionVectors, UnrestrictedMotionVectors, BiPrediction, QuarterPixel, GlobalMotionCompensation,
+        MpegQuantization, PsychoVisualPicture, PsychoVisualMacroBlock;
+};
+
 // Copies share the profiles. When there is a generic profile, it alone answers. Audio getters take the number of the
 // audio stream; one that the profile doesn't have reads stream 0.
 class CProfileWrapper
@@ -57,9 +73,67 @@ public:
     LONG GetUpMixing(LONG stream = 0) const;   // KaMixMode
     LONG GetDownMixing(LONG stream = 0) const; // KaMixMode
 
+    // Pictures, of video stream 0. Sizes and rates of 0 mean those of the source.
+    LONG GetWidth() const;
+    LONG GetHeight() const;
+    HRESULT GetFrameRate(double* pRate) const; // unchanged when the profile has none
+    LONGLONG GetAvgTimePerFrame() const;       // in 100 ns, 0 when the rate isn't known
+    HRESULT GetAspectRatio(LONG* pX, LONG* pY) const;
+    KaFramerateConversionMethod GetFramerateConversion() const;
+    KaFramePlacement GetFramePlacement() const;
+    KaResizeMethod GetResizeMethod() const;
+    // Unchanged when there is no profile.
+    HRESULT GetColorCorrection(LONG* pContrast, LONG* pLuminance, LONG* pSaturation) const;
+    HRESULT GetDenoiseStrength(LONG* pStrength) const;
+    LONG GetVideoBitrateMode() const;    // 0 average, 1 variable, 2 constant, 3 two passes
+    bool IsVideoBitrateVariable() const; // average counts as variable
+    bool IsVideoBitrateConstant() const; // average counts as constant
+    LONG GetVideoBitrate() const;
+    LONG GetMaxBitrate() const;
+    double GetEncodingQuality() const;
+    LONG GetMinGopSize() const;
+    LONG GetMaxGopSize() const;
+    LONG GetMaxConsecutiveBFrames() const;
+    LONG GetMaxReferenceFrames() const;
+    LONG GetThreads() const;
+    LONG GetAisrModel() const; // 0 none, 1 upconv7, 2 espcn
+    bool GetAisrHwa() const;
+    bool GetAisrHwaEngine() const;
+    LUID GetAisrLuid() const;
+    GraphBuilders::WmEncodingBitrateMode GetWmVideoBitrateMode() const;
+    std::wstring GetWmVideoEncoding() const;
+
+    // These write to the profile that the wrapper holds. The setters return the value, or 0 when the profile has none.
+    LONG SetWidth(LONG width);
+    LONG SetHeight(LONG height);
+    // Takes the size nearest to the source's that a generic profile allows.
+    HRESULT FitResolutionToSource(LONG sourceWidth, LONG sourceHeight);
+
+    // What the MP4/AVC/HEVC encoder takes.
+    HRESULT GetKdVideoCodecName(BSTR* pCodec) const;
+    HRESULT GetKdAudioCodecName(BSTR* pCodec, LONG stream = 0) const;
+    HRESULT GetKdAudioCodecMode(BSTR* pMode, LONG stream = 0) const;
+    // A failure leaves fields that weren't read at 0 or as they are.
+    HRESULT GetAvcFeatures(AvcFeatureSet* pFeatures) const;
+    HRESULT GetHevcFeatures(HevcFeatureSet* pFeatures) const;
+    HRESULT GetAspFeatures(AspFeatureSet* pFeatures) const;
+
+    // What the MPEG encoder takes.
+    KDxStreamTypes GetKDxStreamType() const;
+    KDxStreamFormats GetKDxStreamFormat() const;
+    KDxAspectRatio GetKDxAspectRatio() const;
+    KDxCodingComplexity GetKDxCodingComplexity() const;
+    KDxAudioCodingTypes GetKDxAudioCodingType() const;
+    LONG IsVideoEncodingMpeg1() const; // the version: 1 or 2
+    LONG GetFieldOrder() const;        // 1 progressive, 2 top field first, 3 bottom field first, 4 any
+    LONG GetMpegFrameRateCode() const; // 1 to 8 as in the stream, 9 for other rates
+
     CComPtr<IKMTranscoderProfile> m_pProfile;
     CComPtr<IKMTranscoderProfileGeneric> m_pGenericProfile;
 };
+
+// The entry that is nearest to the target, the first of equally near ones; 0 when none is nearer than 100000.
+LONG FindNearestListValue(IKMVariantList* pList, LONG target);
 
 // Which settings of a typed profile are checked before an encoder is built.
 enum ProfileHelperKind : LONG

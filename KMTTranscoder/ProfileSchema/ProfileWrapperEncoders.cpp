@@ -1,0 +1,258 @@
+#include "KMTTranscoder/ProfileSchema/ProfileReading.h"
+
+#include "KMTTranscoder/Helper/KDProfiles.h"
+
+#include <algorithm>
+#include <cmath>
+
+using namespace ProfileReading;
+namespace Audio = KMTAudioProperty;
+namespace Video = KMTVideoProperty;
+using MPEG = IKMTranscoderProfileMPEG;
+using RealTime = IKMTranscoderProfileRealTime;
+using Kavo = IKMTranscoderProfileKavoDigital;
+using ASP = IKMTranscoderProfileExtensionKavoDigitalASP;
+using AVC = IKMTranscoderProfileExtensionKavoDigitalAVC;
+using HEVC = IKMTranscoderProfileExtensionKavoDigitalHEVC;
+
+namespace
+{
+// Without a generic profile: what a typed MP4/AVC/HEVC profile says, if it is one.
+HRESULT ReadKdField(IKMTranscoderProfile* pProfile, BSTR* out, HRESULT (Kavo::*getter)(BSTR*))
+{
+    const HRESULT hr = ReadField(pProfile, out, getter);
+    return hr == S_FALSE ? S_OK : hr;
+}
+
+// One field of a feature set: the property of generic profiles, and the getter of a typed profile's extension. Only
+// switches have one there.
+template <class Set, class Extension> struct Feature
+{
+    LONG Set::*field;
+    const wchar_t* property;
+    HRESULT (Extension::*getter)(VARIANT_BOOL*) = nullptr;
+    bool isSwitch = true;
+};
+constexpr Feature<AvcFeatureSet, AVC> AvcFeatures[] = {
+    {&AvcFeatureSet::BiPrediction, Video::BiPrediction, &AVC::GetBidirectionalPrediction},
+    {&AvcFeatureSet::Deblocking, Video::Deblocking, &AVC::GetDeblocking},
+    {&AvcFeatureSet::DeblockingStrength, Video::DeblockingStrength, nullptr, false},
+    {&AvcFeatureSet::Cabac, Video::Cabac, &AVC::GetCABAC},
+    {&AvcFeatureSet::WeightedPrediction, Video::WeightedPrediction, &AVC::GetWeightedPrediction},
+    {&AvcFeatureSet::Transform8x8, Video::EightTransformation, &AVC::GetEightTransform},
+    {&AvcFeatureSet::PsychoVisualPicture, Video::PsychoVisualPicture},
+    {&AvcFeatureSet::PsychoVisualMacroBlock, Video::PsychoVisualMacroBlock},
+};
+constexpr Feature<HevcFeatureSet, HEVC> HevcFeatures[] = {
+    {&HevcFeatureSet::BiPrediction, Video::BiPrediction, &HEVC::GetBidirectionalPrediction},
+    {&HevcFeatureSet::Deblocking, Video::Deblocking, &HEVC::GetDeblocking},
+    {&HevcFeatureSet::DeblockingStrength, Video::DeblockingStrength, nullptr, false},
+    {&HevcFeatureSet::WeightedPrediction, Video::WeightedPrediction, &HEVC::GetWeightedPrediction},
+};
+constexpr Feature<AspFeatureSet, ASP> AspFeatures[] = {
+    {&AspFeatureSet::FourMotionVectors, Video::FourMotionVectors, &ASP::GetFourMotionVectors},
+    {&AspFeatureSet::UnrestrictedMotionVectors, Video::UnrestrictedMotionVectors, &ASP::GetUnrestrictedMotionVectors},
+    {&AspFeatureSet::BiPrediction, Video::BiPrediction, &ASP::GetBidirectionalPrediction},
+    {&AspFeatureSet::QuarterPixel, Video::QuarterPixel, &ASP::GetQuarterPixel},
+    {&AspFeatureSet::GlobalMotionCompensation, Video::GlobalMotionCompensation},
+    {&AspFeatureSet::MpegQuantization, Video::MpegQuantization},
+    {&AspFeatureSet::PsychoVisualPicture, Video::PsychoVisualPicture},
+    {&AspFeatureSet::PsychoVisualMacroBlock, Video::PsychoVisualMacroBlock},
+};
+
+template <class Set, class Extension, size_t Count>
+HRESULT ReadFeatures(const CProfileWrapper& profile, const Feature<Set, Extension> (&features)[Count],
+                     const wchar_t* extensionKey, Set* pSet)
+{
+    HRESULT hr = S_OK;
+    if (profile.m_pGenericProfile)
+    {
+        for (const auto& feature : features)
+        {
+            LONG value = 0;
+            if (SUCCEEDED(hr))
+                hr = ReadProperty(profile, feature.property, 0, &value);
+            pSet->*feature.field = feature.isSwitch ? value != 0 : value;
+        }
+        return hr;
+    }
+    if (!profile.IsKdProfile())
+        return S_OK;
+    CComPtr<Extension> extension;
+    KM_TRY(GetExtension(profile.m_pProfile.p, extensionKey, &extension));
+    Set read = *pSet;
+    for (const auto& feature : features)
+    {
+        VARIANT_BOOL on = VARIANT_FALSE;
+        if (!feature.getter)
+            continue;
+        KM_TRY((extension->*feature.getter)(&on));
+        read.*feature.field = on != VARIANT_FALSE;
+    }
+    *pSet = read;
+    return S_OK;
+}
+} // namespace
+
+// ------------------------------------------------------------------------------------------ the MP4/AVC/HEVC encoder
+HRESULT CProfileWrapper::GetKdVideoCodecName(BSTR* pCodec) const
+{
+    if (!m_pGenericProfile)
+        return ReadKdField(m_pProfile, pCodec, &Kavo::GetVideoEncodingType);
+    CComBSTR encoding;
+    std::wstring codec;
+    KM_TRY(ReadProperty(*this, Video::Encoding, 0, &encoding));
+    KDHelper::EncodingToVideoCodec(encoding.Text(), codec);
+    return CComBSTR(codec).CopyTo(pCodec);
+}
+
+HRESULT CProfileWrapper::GetKdAudioCodecName(BSTR* pCodec, LONG stream) const
+{
+    if (!m_pGenericProfile)
+        return ReadKdField(m_pProfile, pCodec, &Kavo::GetAudioCodingType);
+    CComBSTR encoding;
+    std::wstring codec, mode;
+    KM_TRY(ReadProperty(*this, Audio::Encoding, stream, &encoding));
+    KDHelper::EncodingToAudioCodec(encoding.Text(), codec, mode);
+    return CComBSTR(codec).CopyTo(pCodec);
+}
+
+HRESULT CProfileWrapper::GetKdAudioCodecMode(BSTR* pMode, LONG stream) const
+{
+    if (!m_pGenericProfile)
+        return ReadKdField(m_pProfile, pMode, &Kavo::GetAudioEncodingMode);
+    CComBSTR encoding;
+    std::wstring codec, mode;
+    KM_TRY(ReadProperty(*this, Audio::Encoding, stream, &encoding));
+    KDHelper::EncodingToAudioCodec(encoding.Text(), codec, mode);
+    return CComBSTR(mode).CopyTo(pMode);
+}
+
+HRESULT CProfileWrapper::GetAvcFeatures(AvcFeatureSet* pFeatures) const
+{
+    return ReadFeatures(*this, AvcFeatures, KMT_PROFILEEXTENSION_KAVODIGITAL_AVC, pFeatures);
+}
+
+HRESULT CProfileWrapper::GetHevcFeatures(HevcFeatureSet* pFeatures) const
+{
+    return ReadFeatures(*this, HevcFeatures, KMT_PROFILEEXTENSION_KAVODIGITAL_HEVC, pFeatures);
+}
+
+HRESULT CProfileWrapper::GetAspFeatures(AspFeatureSet* pFeatures) const
+{
+    return ReadFeatures(*this, AspFeatures, KMT_PROFILEEXTENSION_KAVODIGITAL_ASP, pFeatures);
+}
+
+// ------------------------------------------------------------------------------------------------- the MPEG encoder
+KDxStreamTypes CProfileWrapper::GetKDxStreamType() const
+{
+    if (!m_pGenericProfile && IsRealtimeProfile())
+        return FindRealtimeFormat(*this).streamType;
+    return LookupOr(ReadText(*this, Video::Encoding, 0, &MPEG::GetStreamType), KDX_TYPE_DVD);
+}
+
+LONG CProfileWrapper::IsVideoEncodingMpeg1() const
+{
+    const KDxStreamTypes type = GetKDxStreamType();
+    return type == KDX_TYPE_MPEG1 || type == KDX_TYPE_VCD ? 1 : 2;
+}
+
+KDxStreamFormats CProfileWrapper::GetKDxStreamFormat() const
+{
+    if (!m_pGenericProfile)
+        return LookupOr(ReadText(*this, nullptr, 0, &RealTime::GetTvFormat, &MPEG::GetVideoFormat), KDX_FORMAT_PAL);
+    const double rate = ReadValue(*this, Video::FrameRate, 0, 25.0);
+    return rate == 24.0 || rate == 25.0 || rate == 50.0 ? KDX_FORMAT_PAL : KDX_FORMAT_NTSC;
+}
+
+KDxAspectRatio CProfileWrapper::GetKDxAspectRatio() const
+{
+    if (!m_pGenericProfile)
+        return IsRealtimeProfile() ? KDX_ASPECT_RATIO_AUTOMATIC
+                                   : LookupOr(ReadText(*this, nullptr, 0, &MPEG::GetAspectRatio), KDX_ASPECT_RATIO_4_3);
+    LONG x = 0, y = 0;
+    if (FAILED(GetAspectRatio(&x, &y)) || (x == 4 && y == 3))
+        return KDX_ASPECT_RATIO_4_3;
+    return x == 16 && y == 9 ? KDX_ASPECT_RATIO_16_9 : KDX_ASPECT_RATIO_AUTOMATIC;
+}
+
+KDxCodingComplexity CProfileWrapper::GetKDxCodingComplexity() const
+{
+    // Generic profiles have four steps, and the lowest only for 0; realtime profiles have five equal ones.
+    static constexpr double genericSteps[] = {0.75, 0.5, 0.25, 0.0}, realtimeSteps[] = {0.8, 0.6, 0.4, 0.2};
+    LONG complexity = KDX_COMPLEXITY_HIGHEST;
+    if (m_pGenericProfile)
+    {
+        const double quality = ReadValue(*this, Video::EncodingQuality, 0, 1.0);
+        complexity += static_cast<LONG>(std::ranges::count_if(genericSteps, [&](double s) { return quality <= s; }));
+    }
+    else if (IsRealtimeProfile())
+    {
+        double quality = 0;
+        ReadField(m_pProfile.p, &quality, &RealTime::GetQuality);
+        complexity += static_cast<LONG>(std::ranges::count_if(realtimeSteps, [&](double s) { return quality < s; }));
+    }
+    else
+        return LookupOr(ReadText(*this, nullptr, 0, &MPEG::GetCodingComplexity), KDX_COMPLEXITY_HIGHEST);
+    return static_cast<KDxCodingComplexity>(complexity);
+}
+
+KDxAudioCodingTypes CProfileWrapper::GetKDxAudioCodingType() const
+{
+    return LookupOr(ReadText(*this, Audio::Encoding, 0, &MPEG::GetAudioCodingType), KDX_MPEG_AUDIO);
+}
+
+LONG CProfileWrapper::GetFieldOrder() const
+{
+    enum : LONG
+    {
+        Progressive = 1,
+        TopFirst = 2,
+        BottomFirst = 3,
+        Any = 4,
+    };
+    if (m_pGenericProfile)
+    {
+        const CComBSTR type = ReadText(*this, Video::SignalType, 0);
+        return IsEqualString(type, L"SignalType.Progressive")        ? Progressive
+               : IsEqualString(type, L"SignalType.TopFieldFirst")    ? TopFirst
+               : IsEqualString(type, L"SignalType.BottomFieldFirst") ? BottomFirst
+                                                                     : Any;
+    }
+    if (IsRealtimeProfile())
+    {
+        VARIANT_BOOL deinterlace = VARIANT_FALSE;
+        CComBSTR flag;
+        ReadField(m_pProfile.p, &deinterlace, &RealTime::GetVideoDeinterlace);
+        ReadExtension(m_pProfile.p, KMT_PROFILEEXTENSION_VIDEO, &IKMTranscoderProfileExtensionVideo::GetDeinterlaceFlag,
+                      &flag);
+        return deinterlace || IsEqualString(flag, L"Always") ? Progressive : Any;
+    }
+    LONG progressive = 0, topFirst = 0;
+    if (ReadField(m_pProfile.p, &progressive, &MPEG::GetProgEncodingFlag) == S_FALSE)
+        return Any;
+    ReadField(m_pProfile.p, &topFirst, &MPEG::GetTopFirstFlag);
+    return progressive ? Progressive : topFirst ? TopFirst : BottomFirst;
+}
+
+LONG CProfileWrapper::GetMpegFrameRateCode() const
+{
+    CComBSTR format;
+    if (!m_pGenericProfile && ReadField(m_pProfile.p, &format, &MPEG::GetVideoFormat) != S_FALSE)
+        return IsEqualString(format, L"KDX_FORMAT_NTSC") ? 4 : 3;
+    const double rate = ReadValue(*this, Video::FrameRate, 0, 0.0, &RealTime::GetVideoFrameRate);
+    static constexpr struct
+    {
+        double rate;
+        LONG code;
+    } codes[] = {{0.0, 9}, {23.97, 1}, {24.0, 2}, {25.0, 3}, {29.97, 4}, {30.0, 5}, {50.0, 6}, {59.94, 7}, {60.0, 8}};
+    double distance = 1000.0;
+    LONG nearest = 9;
+    for (const auto& candidate : codes)
+        if (const double away = std::abs(rate - candidate.rate); away < distance)
+        {
+            distance = away;
+            nearest = candidate.code;
+        }
+    return nearest;
+}
