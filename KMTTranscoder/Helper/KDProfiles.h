@@ -137,6 +137,9 @@ public:
     std::atomic<bool> m_bChanged{false};
 
 private:
+    void Clear();
+    HRESULT AddEntries(IEnumProfiles* pEnumProfiles);
+
     CComCriticalSection m_lock;
     std::vector<KDProfileEntry> m_entries;
 };

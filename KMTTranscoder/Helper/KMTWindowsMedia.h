@@ -1,10 +1,11 @@
 // What the installed Windows Media codecs offer.
 #pragma once
 
-#include <windows.h>
+#include <wmsdk.h>
 
 #include <set>
 #include <string>
+#include <vector>
 
 namespace KMTWindowsMedia
 {
@@ -14,6 +15,18 @@ bool IsVC1AdvancedProfileAvailable();
 
 // Adds the Encoding values of the installed video codecs.
 void GetInstalledVideoCodecs(std::set<std::wstring>& names);
+
+// The media type of a stream, with its format block behind it.
+class StreamMediaType
+{
+public:
+    HRESULT Read(IWMStreamConfig* pStreamConfig);
+    const WM_MEDIA_TYPE& operator*() const { return *reinterpret_cast<const WM_MEDIA_TYPE*>(m_bytes.data()); }
+    const WM_MEDIA_TYPE* operator->() const { return &**this; }
+
+private:
+    std::vector<BYTE> m_bytes;
+};
 
 // One audio format of an installed codec.
 struct AudioCodecFormatInfo
@@ -44,4 +57,25 @@ void CollectAudioBitrates(REFGUID codec, DWORD passes, bool vbr, DWORD channels,
                           std::set<DWORD>& bitrates);
 void CollectAllAudioFormatValues(std::set<DWORD>& channels, std::set<DWORD>& bits, std::set<DWORD>& sampleRates,
                                  std::set<DWORD>& bitrates);
+
+// What a bitrate mode of a profile means; a null text changes nothing.
+void ParseBitrateMode(const wchar_t* mode, bool* pVbr, DWORD* pPasses);
+
+// The values step by step, for a device conformance template and a bitrate mode: how many formats match, and what one
+// of them has (0 when there is none at the index). Formats with the same value count each.
+int GetAudioSampleRateCount(const wchar_t* conformance, const wchar_t* mode);
+DWORD GetAudioSampleRate(const wchar_t* conformance, const wchar_t* mode, int index);
+int GetAudioChannelsCount(const wchar_t* conformance, const wchar_t* mode, DWORD samplesPerSecond);
+DWORD GetAudioChannels(const wchar_t* conformance, const wchar_t* mode, DWORD samplesPerSecond, int index);
+int GetAudioBitsPerSampleCount(const wchar_t* conformance, const wchar_t* mode, DWORD samplesPerSecond, DWORD channels);
+DWORD GetAudioBitsPerSample(const wchar_t* conformance, const wchar_t* mode, DWORD samplesPerSecond, DWORD channels,
+                            int index);
+int GetAudioBitrateCount(const wchar_t* conformance, const wchar_t* mode, DWORD samplesPerSecond, DWORD channels,
+                         DWORD bits);
+DWORD GetAudioBitrate(const wchar_t* conformance, const wchar_t* mode, DWORD samplesPerSecond, DWORD channels,
+                      DWORD bits, int index);
+int GetAudioQualityCount(const wchar_t* conformance, const wchar_t* mode, DWORD samplesPerSecond, DWORD channels,
+                         DWORD bits);
+double GetAudioQuality(const wchar_t* conformance, const wchar_t* mode, DWORD samplesPerSecond, DWORD channels,
+                       DWORD bits, int index);
 } // namespace KMTWindowsMedia

@@ -1,0 +1,104 @@
+// The Windows Media runtime: whether it is there, and which pictures it encodes.
+#include "KMTTranscoder/Helper/KMTWindowsMedia.h"
+#include "Runtime/KMRuntimeLogger.h"
+
+#include <atlbase.h>
+
+namespace KMTWindowsMedia
+{
+namespace
+{
+struct RuntimeState
+{
+    bool isAvailable = false;
+    bool hasVC1 = false;
+};
+
+// Hands out the subtype of every format of every video codec until the visitor has seen enough (true) or a call fails.
+template <class Visitor> void VisitVideoFormats(IWMCodecInfo3* pWMCodecInfo, Visitor&& visit)
+{
+    DWORD codecs = 0;
+    if (FAILED(pWMCodecInfo->GetCodecInfoCount(WMMEDIATYPE_Video, &codecs)))
+        return;
+    for (DWORD codec = 0; codec < codecs; ++codec)
+    {
+        DWORD formats = 0;
+        if (FAILED(pWMCodecInfo->GetCodecFormatCount(WMMEDIATYPE_Video, codec, &formats)))
+            return;
+        for (DWORD format = 0; format < formats; ++format)
+        {
+            CComPtr<IWMStreamConfig> pWMStreamConfig;
+            DWORD length = 0;
+            StreamMediaType type;
+            if (FAILED(pWMCodecInfo->GetCodecFormatDesc(WMMEDIATYPE_Video, codec, format, &pWMStreamConfig, nullptr,
+                                                        &length)) ||
+                FAILED(type.Read(pWMStreamConfig)) || visit(type->subtype))
+                return;
+        }
+    }
+}
+
+bool HasVC1()
+{
+    CComPtr<IWMProfileManager> pWMProfileManager;
+    if (FAILED(WMCreateProfileManager(&pWMProfileManager)))
+        return false;
+    bool isFound = false;
+    if (const CComQIPtr<IWMCodecInfo3> pWMCodecInfo(pWMProfileManager); pWMCodecInfo)
+        VisitVideoFormats(pWMCodecInfo, [&](REFGUID subtype) {
+            return isFound = subtype == WMMEDIASUBTYPE_WVC1 || subtype == WMMEDIASUBTYPE_WMVA;
+        });
+    return isFound;
+}
+
+// Asked once: a runtime that is installed later isn't seen.
+const RuntimeState& GetRuntimeState()
+{
+    static const RuntimeState state = [] {
+        const HMODULE module = LoadLibraryW(L"wmvcore.dll");
+        if (!module)
+            return RuntimeState{};
+        FreeLibrary(module);
+        EnumerateAudioFormats();
+        return RuntimeState{true, HasVC1()};
+    }();
+    return state;
+}
+} // namespace
+
+bool IsWindowsMediaAvailable()
+{
+    return GetRuntimeState().isAvailable;
+}
+bool IsVC1AdvancedProfileAvailable()
+{
+    return GetRuntimeState().hasVC1;
+}
+
+HRESULT StreamMediaType::Read(IWMStreamConfig* pStreamConfig)
+{
+    const CComQIPtr<IWMMediaProps> pWMMediaProps(pStreamConfig);
+    if (!pWMMediaProps)
+        return E_NOINTERFACE;
+    DWORD size = 0;
+    KM_TRY(pWMMediaProps->GetMediaType(nullptr, &size));
+    m_bytes.resize(std::max<size_t>(size, sizeof(WM_MEDIA_TYPE)));
+    return pWMMediaProps->GetMediaType(reinterpret_cast<WM_MEDIA_TYPE*>(m_bytes.data()), &size);
+}
+
+void GetInstalledVideoCodecs(std::set<std::wstring>& names)
+{
+    CComPtr<IWMProfileManager> pWMProfileManager;
+    CComPtr<IWMCodecInfo3> pWMCodecInfo;
+    if (FAILED(KM_CALL(WMCreateProfileManager(&pWMProfileManager))) ||
+        FAILED(KM_CALL(pWMProfileManager.QueryInterface(&pWMCodecInfo))))
+        return;
+    VisitVideoFormats(pWMCodecInfo, [&](REFGUID subtype) {
+        if (subtype == WMMEDIASUBTYPE_WVC1)
+            names.insert(L"Encoding.Video.Wmv9.AdvancedProfile.VC-1");
+        else if (subtype == WMMEDIASUBTYPE_WMV3)
+            names.insert(L"Encoding.Video.Wmv9.MainProfile");
+        return false;
+    });
+}
+} // namespace KMTWindowsMedia
