@@ -1,12 +1,11 @@
 #include "FileProperties.h"
 
+#include "Tags.h"
+
 namespace Services
 {
 namespace
 {
-// Tags that are numbers; all others are texts.
-constexpr std::wstring_view NumberTags[] = {L"TrackNumber", L"ProductionYear", L"DiscNumber", L"NumberOfTracks"};
-
 void Set(PropertyList& list, const std::wstring& name, PropertyValue value)
 {
     list.Set(MetaDataPrefix + name, std::move(value));
@@ -33,7 +32,7 @@ FileProperties DescribeFile(const Media::MediaFacts& facts)
     SetDuration(file.general, facts.duration);
     for (const auto& [name, text] : facts.tags)
     {
-        if (std::ranges::count(NumberTags, name))
+        if (IsNumberTag(name))
             Set(file.general, name, static_cast<LONG>(WideToInt64(text.c_str())));
         else
             SetText(file.general, name, text);

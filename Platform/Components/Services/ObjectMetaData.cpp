@@ -1,5 +1,6 @@
 // Object metadata, and the extractor that fills it from a stream.
 #include "FileProperties.h"
+#include "Tags.h"
 
 #include "DirectShow/Objects.h"
 
@@ -127,7 +128,7 @@ public:
             return E_NOINTERFACE;
         return Guarded([&] {
             Media::MediaFacts facts;
-            const HRESULT hr = Media::ProbeStream(stream, &facts);
+            const HRESULT hr = ReadFile(stream, &facts);
             return FAILED(hr) ? hr : Fill(facts, out);
         });
     }

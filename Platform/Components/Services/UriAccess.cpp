@@ -1,5 +1,6 @@
 // URI access: sources and targets by path or URI, as streams and by what is in them; folders and virtual folders.
 #include "FileProperties.h"
+#include "Tags.h"
 
 #include "DirectShow/Objects.h"
 
@@ -73,8 +74,11 @@ public:
             return E_POINTER;
         *text = nullptr;
         return Guarded([&] {
+            CComPtr<IStream> stream;
             Media::MediaFacts facts;
-            const HRESULT hr = Probe(&facts);
+            HRESULT hr = CreateStream(&stream);
+            if (SUCCEEDED(hr))
+                hr = Media::ProbeStream(stream, &facts);
             if (SUCCEEDED(hr))
                 *text = CComBSTR(Media::GetMediaTypeText(facts)).Detach();
             return hr;
@@ -86,8 +90,11 @@ public:
             return E_POINTER;
         *out = nullptr;
         return Guarded([&] {
+            CComPtr<IStream> stream;
             Media::MediaFacts facts;
-            const HRESULT hr = Probe(&facts);
+            HRESULT hr = CreateStream(&stream);
+            if (SUCCEEDED(hr))
+                hr = ReadFile(stream, &facts);
             return FAILED(hr) ? hr : CreateObjectMetaData(facts, out);
         });
     }
@@ -120,14 +127,6 @@ public:
     }
 
     std::wstring uri, path;
-
-private:
-    HRESULT Probe(Media::MediaFacts* facts)
-    {
-        CComPtr<IStream> stream;
-        const HRESULT hr = CreateStream(&stream);
-        return FAILED(hr) ? hr : Media::ProbeStream(stream, facts);
-    }
 };
 
 // --------------------------------------------------------------------------------------------------------- folders

@@ -1,0 +1,344 @@
+#include "Tags.h"
+
+#include <atlbase.h>
+
+#include <aifffile.h>
+#include <apefile.h>
+#include <asffile.h>
+#include <flacfile.h>
+#include <id3v2framefactory.h>
+#include <id3v2header.h>
+#include <id3v2tag.h>
+#include <mp4file.h>
+#include <mpegfile.h>
+#include <oggflacfile.h>
+#include <opusfile.h>
+#include <speexfile.h>
+#include <tpropertymap.h>
+#include <vorbisfile.h>
+#include <wavfile.h>
+
+#include <algorithm>
+#include <memory>
+
+namespace Services
+{
+namespace
+{
+// A stream as TagLib wants it. TagLib doesn't hear of failures: the first one is kept, and nothing is written behind
+// it.
+class StreamFile : public TagLib::IOStream
+{
+public:
+    explicit StreamFile(IStream* stream) : m_stream(stream) {}
+    HRESULT Result() const { return m_result; }
+
+    TagLib::FileName name() const override { return ""; }
+    bool readOnly() const override { return false; }
+    bool isOpen() const override { return true; }
+    long tell() const override { return m_position; }
+    void seek(long offset, Position origin) override
+    {
+        const long base = origin == Beginning ? 0 : origin == Current ? m_position : length();
+        m_position = std::max(0L, base + offset);
+    }
+    long length() override
+    {
+        ULARGE_INTEGER end{};
+        Keep(m_stream->Seek({0}, STREAM_SEEK_END, &end));
+        return static_cast<long>(end.QuadPart);
+    }
+    TagLib::ByteVector readBlock(unsigned long size) override
+    {
+        const auto left = static_cast<unsigned long>(std::clamp(length() - m_position, 0L, long{INT32_MAX}));
+        TagLib::ByteVector data(static_cast<unsigned>(std::min(size, left)));
+        data.resize(Read(m_position, data.data(), data.size()));
+        m_position += data.size();
+        return data;
+    }
+    void writeBlock(const TagLib::ByteVector& data) override
+    {
+        Write(m_position, data.data(), data.size());
+        m_position += data.size();
+    }
+    void insert(const TagLib::ByteVector& data, unsigned long start, unsigned long replaced) override
+    {
+        MoveRest(static_cast<long>(start + replaced), static_cast<long>(start + data.size()));
+        m_position = static_cast<long>(start);
+        writeBlock(data);
+    }
+    void removeBlock(unsigned long start, unsigned long size) override
+    {
+        MoveRest(static_cast<long>(start + size), static_cast<long>(start));
+    }
+    void truncate(long size) override
+    {
+        if (SUCCEEDED(m_result))
+            Keep(m_stream->SetSize({static_cast<ULONGLONG>(size)}));
+    }
+
+private:
+    void Keep(HRESULT hr)
+    {
+        if (SUCCEEDED(m_result))
+            m_result = hr;
+    }
+    unsigned Read(long position, char* data, unsigned size)
+    {
+        unsigned done = 0;
+        Keep(m_stream->Seek({position}, STREAM_SEEK_SET, nullptr));
+        for (ULONG part = 1; SUCCEEDED(m_result) && part > 0 && done < size; done += part)
+        {
+            part = 0;
+            Keep(m_stream->Read(data + done, size - done, &part));
+        }
+        return done;
+    }
+    void Write(long position, const char* data, unsigned size)
+    {
+        ULONG written = 0;
+        if (SUCCEEDED(m_result))
+            Keep(m_stream->Seek({position}, STREAM_SEEK_SET, nullptr));
+        if (SUCCEEDED(m_result))
+            Keep(m_stream->Write(data, size, &written));
+        if (written < size)
+            Keep(STG_E_MEDIUMFULL);
+    }
+    // What stands from one place to the end begins at another one afterwards.
+    void MoveRest(long from, long to)
+    {
+        const long count = std::max(0L, length() - from);
+        std::vector<char> block(static_cast<size_t>(std::min(count, 1L << 20)));
+        if (to > from)
+            truncate(to + count); // fails before anything is overwritten
+        for (long done = 0; SUCCEEDED(m_result) && from != to && done < count;)
+        {
+            const long part = std::min(count - done, static_cast<long>(block.size()));
+            const long offset = to > from ? count - done - part : done; // from the end when it moves there
+            if (Read(from + offset, block.data(), static_cast<unsigned>(part)) < part)
+                Keep(STG_E_READFAULT);
+            Write(to + offset, block.data(), static_cast<unsigned>(part));
+            done += part;
+        }
+        if (to < from)
+            truncate(to + count);
+    }
+
+    CComPtr<IStream> m_stream;
+    long m_position = 0;
+    HRESULT m_result = S_OK;
+};
+
+// ------------------------------------------------------------------------------------------------------------ formats
+using FilePtr = std::unique_ptr<TagLib::File>;
+
+template <class File> FilePtr OpenFile(TagLib::IOStream* stream)
+{
+    if constexpr (std::is_constructible_v<File, TagLib::IOStream*, bool>)
+        return std::make_unique<File>(stream, false);
+    else
+        return std::make_unique<File>(stream, TagLib::ID3v2::FrameFactory::instance(), false);
+}
+
+struct FormatRow
+{
+    const wchar_t* container;
+    const wchar_t* stream; // format of the first one; null: any
+    FilePtr (*open)(TagLib::IOStream* stream);
+};
+constexpr FormatRow Formats[] = {
+    {L"MP3", nullptr, OpenFile<TagLib::MPEG::File>},          {L"MPEG4", nullptr, OpenFile<TagLib::MP4::File>},
+    {L"MOV", nullptr, OpenFile<TagLib::MP4::File>},           {L"3GPP", nullptr, OpenFile<TagLib::MP4::File>},
+    {L"3GPP2", nullptr, OpenFile<TagLib::MP4::File>},         {L"FLAC", nullptr, OpenFile<TagLib::FLAC::File>},
+    {L"OGG", L"VORBIS", OpenFile<TagLib::Ogg::Vorbis::File>}, {L"OGG", L"OPUS", OpenFile<TagLib::Ogg::Opus::File>},
+    {L"OGG", L"SPEEX", OpenFile<TagLib::Ogg::Speex::File>},   {L"OGG", L"FLAC", OpenFile<TagLib::Ogg::FLAC::File>},
+    {L"WAVE", nullptr, OpenFile<TagLib::RIFF::WAV::File>},    {L"AIFF", nullptr, OpenFile<TagLib::RIFF::AIFF::File>},
+    {L"ASF", nullptr, OpenFile<TagLib::ASF::File>},           {L"APE", nullptr, OpenFile<TagLib::APE::File>},
+};
+
+// ID3 tags in the version that all players read, unless the file has a newer one already. They are never
+// unsynchronised.
+TagLib::ID3v2::Version GetVersion(const TagLib::ID3v2::Tag* tag, bool exists)
+{
+    return exists && tag->header()->majorVersion() >= 4 ? TagLib::ID3v2::v4 : TagLib::ID3v2::v3;
+}
+
+bool Save(TagLib::File& file)
+{
+    using namespace TagLib;
+    if (const auto mpeg = dynamic_cast<MPEG::File*>(&file))
+        return mpeg->save(MPEG::File::AllTags, File::StripNone, GetVersion(mpeg->ID3v2Tag(), mpeg->hasID3v2Tag()),
+                          File::DoNotDuplicate);
+    if (const auto wave = dynamic_cast<RIFF::WAV::File*>(&file))
+        return wave->save(RIFF::WAV::File::AllTags, File::StripNone, GetVersion(wave->tag(), wave->hasID3v2Tag()));
+    if (const auto aiff = dynamic_cast<RIFF::AIFF::File*>(&file))
+        return aiff->save(GetVersion(aiff->tag(), aiff->hasID3v2Tag()));
+    return file.save();
+}
+
+// -------------------------------------------------------------------------------------------------------------- names
+struct TagRow
+{
+    const wchar_t* name;
+    const char* key; // TagLib's
+    bool isNumber = false;
+};
+constexpr const wchar_t *Track = L"TrackNumber", *TrackCount = L"NumberOfTracks";
+constexpr TagRow Tags[] = {
+    {L"Title", "TITLE"},
+    {L"Creator", "ARTIST"},
+    {L"Album", "ALBUM"},
+    {L"AlbumArtist", "ALBUMARTIST"},
+    {L"Genre", "GENRE"},
+    {L"Composer", "COMPOSER"},
+    {L"Comment", "COMMENT"},
+    {Track, "TRACKNUMBER", true},
+    {TrackCount, "TRACKNUMBER", true}, // "3/12"
+    {L"ProductionYear", "DATE", true},
+    {L"DiscNumber", "DISCNUMBER", true},
+    {L"Director", "DIRECTOR"},
+    {L"Producer", "PRODUCER"},
+    {L"SubTitle", "SUBTITLE"},
+    {L"Summary", "SUMMARY"},
+    {L"Subject", "SUBJECT"},
+    {L"Studio", "STUDIO"},
+    {L"OfficialWWW", "OFFICIALWWW"},
+    {L"ReleaseDate", "RELEASE_DATE"},
+    {L"ReplayGainTrackGain", "REPLAYGAIN_TRACK_GAIN"},
+    {L"ReplayGainTrackPeak", "REPLAYGAIN_TRACK_PEAK"},
+    {L"ReplayGainAlbumGain", "REPLAYGAIN_ALBUM_GAIN"},
+    {L"ReplayGainAlbumPeak", "REPLAYGAIN_ALBUM_PEAK"},
+    {L"GracenoteFileID", "GRACENOTEFILEID"},
+    {L"GracenoteExtData", "GRACENOTEEXTDATA"},
+};
+
+// MP4 and ASF take only names that TagLib knows as properties; the others stand beside them under their own names.
+const std::string Mp4Name = "----:com.apple.iTunes:";
+
+TagLib::StringList GetFreeText(const TagLib::File& file, const char* key)
+{
+    if (const auto mp4 = dynamic_cast<const TagLib::MP4::File*>(&file))
+        return mp4->tag()->item(Mp4Name + key).toStringList();
+    const auto asf = dynamic_cast<const TagLib::ASF::File*>(&file);
+    return asf && asf->tag()->contains(key) ? asf->tag()->attribute(key).front().toString() : TagLib::StringList();
+}
+void SetFreeText(const TagLib::File& file, const char* key, const TagLib::StringList& texts)
+{
+    if (const auto mp4 = dynamic_cast<const TagLib::MP4::File*>(&file))
+        texts.isEmpty() ? mp4->tag()->removeItem(Mp4Name + key) : mp4->tag()->setItem(Mp4Name + key, texts);
+    if (const auto asf = dynamic_cast<const TagLib::ASF::File*>(&file))
+        texts.isEmpty() ? asf->tag()->removeItem(key) : asf->tag()->setAttribute(key, texts.toString("; "));
+}
+
+TagLib::PropertyMap GetProperties(const TagLib::File& file)
+{
+    TagLib::PropertyMap properties = file.properties();
+    for (const TagRow& row : Tags)
+    {
+        if (const TagLib::StringList texts = GetFreeText(file, row.key); !texts.isEmpty())
+            properties.replace(row.key, texts);
+    }
+    return properties;
+}
+void SetProperties(TagLib::File& file, const TagLib::PropertyMap& properties)
+{
+    const TagLib::PropertyMap refused = file.setProperties(properties);
+    for (const TagRow& row : Tags)
+    {
+        if (refused.contains(row.key) || !properties.contains(row.key))
+            SetFreeText(file, row.key, refused[row.key]);
+    }
+}
+
+TagList GetTags(const TagLib::PropertyMap& properties)
+{
+    TagList tags;
+    for (const TagRow& row : Tags)
+    {
+        std::wstring text = WideFromUtf8(properties[row.key].toString("; ").to8Bit(true));
+        if (row.name == TrackCount)
+            text.erase(0, std::min(text.find(L'/'), text.size() - 1) + 1);
+        if (row.isNumber)
+        {
+            const int64_t number = WideToInt64(text.c_str());
+            text = number > 0 && number <= INT32_MAX ? std::to_wstring(number) : L"";
+        }
+        if (!text.empty())
+            tags[row.name] = text;
+    }
+    return tags;
+}
+
+// Runs something on the tags of a file whose format has them.
+template <class Function> HRESULT UseTags(IStream* stream, const Media::MediaFacts& facts, const Function& function)
+{
+    const auto format = std::ranges::find_if(Formats, [&](const FormatRow& row) {
+        return facts.container == row.container &&
+               (!row.stream || (!facts.streams.empty() && facts.streams[0].format == row.stream));
+    });
+    if (format == std::end(Formats))
+        return HRESULT_FROM_WIN32(ERROR_UNSUPPORTED_TYPE);
+    StreamFile bytes(stream);
+    const FilePtr file = format->open(&bytes);
+    HRESULT hr = file->isValid() ? function(*file) : HRESULT_FROM_WIN32(ERROR_INVALID_DATA);
+    return FAILED(bytes.Result()) ? bytes.Result() : hr;
+}
+} // namespace
+
+HRESULT ReadFile(IStream* stream, Media::MediaFacts* facts)
+{
+    return Guarded([&] {
+        HRESULT hr = Media::ProbeStream(stream, facts);
+        ULARGE_INTEGER start{};
+        if (SUCCEEDED(hr))
+            hr = stream->Seek({0}, STREAM_SEEK_CUR, &start);
+        if (FAILED(hr))
+            return hr;
+        UseTags(stream, *facts, [&](const TagLib::File& file) {
+            for (auto& [name, text] : GetTags(GetProperties(file)))
+                facts->tags[name] = text;
+            return S_OK;
+        });
+        return stream->Seek({static_cast<LONGLONG>(start.QuadPart)}, STREAM_SEEK_SET, nullptr);
+    });
+}
+
+HRESULT WriteTags(IStream* stream, const TagList& tags)
+{
+    return Guarded([&] {
+        Media::MediaFacts facts;
+        const HRESULT hr = ReadFile(stream, &facts);
+        return FAILED(hr) ? hr : UseTags(stream, facts, [&](TagLib::File& file) {
+            TagList wanted = facts.tags;
+            for (const auto& [name, text] : tags)
+                wanted[name] = text;
+            TagLib::PropertyMap properties = GetProperties(file);
+            bool isChanged = false;
+            for (const TagRow& row : Tags)
+            {
+                // Only what differs: a tag can hold more than its value here, such as a whole date.
+                std::wstring text = wanted[row.name];
+                if (text == facts.tags[row.name])
+                    continue;
+                if (row.name == Track || row.name == TrackCount)
+                    text = wanted[TrackCount].empty() ? wanted[Track] : wanted[Track] + L"/" + wanted[TrackCount];
+                if (text.empty())
+                    properties.erase(row.key);
+                else
+                    properties.replace(row.key, TagLib::String(Utf8FromWide(text), TagLib::String::UTF8));
+                isChanged = true;
+            }
+            if (!isChanged)
+                return S_OK;
+            SetProperties(file, properties);
+            return Save(file) ? S_OK : STG_E_CANTSAVE;
+        });
+    });
+}
+
+bool IsNumberTag(const std::wstring& name)
+{
+    const auto row = std::ranges::find(Tags, name, &TagRow::name);
+    return row != std::end(Tags) && row->isNumber;
+}
+} // namespace Services

@@ -1,0 +1,243 @@
+#include "Components/Media/ApeCoder.h"
+#include "Support/MediaGraph.h"
+
+#include <KavoServices.h>
+#include <comutils.h>
+
+#include <map>
+#include <variant>
+
+namespace
+{
+using namespace KaMetaData;
+
+// The caller's containers, as far as the library needs them.
+struct Properties : IPropertyContainer
+{
+    using Value = std::variant<std::monostate, LONG, double, std::wstring, std::vector<BYTE>>;
+    std::map<std::wstring, Value> values;
+
+    template <class T> T Get(const WCHAR* name)
+    {
+        const auto found = values.find(name);
+        const T* const value = found == values.end() ? nullptr : std::get_if<T>(&found->second);
+        return value ? *value : T{};
+    }
+    bool Set(const WCHAR* name, Value value)
+    {
+        values[name] = std::move(value);
+        return true;
+    }
+    ULONG AddRef() override { return 1; }
+    ULONG Release() override { return 0; }
+    bool HasProperty(const WCHAR* name) override { return values.contains(name); }
+    LONG GetString(const WCHAR* name, IStringReceiver* to) override
+    {
+        return to->Receive(Get<std::wstring>(name).c_str());
+    }
+    LONG GetBytes(const WCHAR*, IDataReceiver*) override { return 0; }
+    LONG GetInt32(const WCHAR* name) override { return Get<LONG>(name); }
+    IntPair GetIntPair(const WCHAR*) override { return {}; }
+    bool GetBool(const WCHAR*) override { return false; }
+    double GetDouble(const WCHAR* name) override { return Get<double>(name); }
+    FILETIME GetFileTime(const WCHAR*) override { return {}; }
+    LONGLONG GetInt64(const WCHAR*) override { return 0; }
+    bool SetString(const WCHAR* name, const WCHAR* value) override { return Set(name, std::wstring(value)); }
+    bool SetBytes(const WCHAR* name, const void* data, ULONG size) override
+    {
+        const auto bytes = static_cast<const BYTE*>(data);
+        return Set(name, std::vector<BYTE>(bytes, bytes + size));
+    }
+    bool SetInt32(const WCHAR* name, LONG value) override { return Set(name, value); }
+    bool SetIntPair(const WCHAR*, const IntPair&) override { return true; }
+    bool SetBool(const WCHAR*, bool) override { return false; }
+    bool SetDouble(const WCHAR* name, double value) override { return Set(name, value); }
+    bool SetFileTime(const WCHAR*, const FILETIME&) override { return false; }
+    bool SetInt64(const WCHAR*, const LONGLONG&) override { return false; }
+    LONG RemoveProperty(const WCHAR*) override { return 0; }
+    LONG Clear() override { return 0; }
+    int GetCount() override { return static_cast<int>(values.size()); }
+    LONG GetPropertyName(int index, IStringReceiver* to) override
+    {
+        return to->Receive(std::next(values.begin(), index)->first.c_str());
+    }
+    void GetValueText(int, IStringReceiver*) override {}
+    void ResetUsedFlags() override {}
+    void SetTrackUsage(BOOL) override {}
+    void GetUsedKeys(IDataReceiver*) override {}
+    void GetUnusedKeys(IDataReceiver*) override {}
+    HRESULT GetKeyUsage(const WCHAR*, ULONG*) override { return E_NOTIMPL; }
+};
+
+struct Containers : IMetaDataContainer
+{
+    Properties general;
+    std::vector<std::unique_ptr<Properties>> streams;
+
+    ULONG AddRef() override { return 1; }
+    ULONG Release() override { return 0; }
+    HRESULT GetGeneralMetaData(IPropertyContainer** out) override { return *out = &general, S_OK; }
+    HRESULT GetStreamCount(int* count) override { return *count = static_cast<int>(streams.size()), S_OK; }
+    HRESULT GetStreamMetaData(int index, IPropertyContainer** out) override
+    {
+        return *out = streams.at(static_cast<size_t>(index)).get(), S_OK;
+    }
+    HRESULT InsertStreamMetaData(int) override { return streams.push_back(std::make_unique<Properties>()), S_OK; }
+    HRESULT RemoveStreamMetaData(int) override { return E_NOTIMPL; }
+    HRESULT Clear() override { return E_NOTIMPL; }
+};
+
+class MetaDataLibrary : public testing::Test
+{
+protected:
+    MetaDataLibrary()
+    {
+        const HMODULE library = LoadLibraryW(L"KaMetaData.dll");
+        handler = reinterpret_cast<GetMetaDataHandler2Function>(GetProcAddress(library, "GetMetaDataHandler2"))();
+        release = reinterpret_cast<ReleaseMetaDataHandler2Function>(GetProcAddress(library, "ReleaseMetaDataHandler2"));
+    }
+    ~MetaDataLibrary() override { release(handler); }
+
+    void Read(const std::string& name, Containers* out)
+    {
+        CComPtr<IStream> stream;
+        ASSERT_EQ(SHCreateStreamOnFileW(folder.WidePath(name).c_str(), STGM_READ, &stream), S_OK);
+        ASSERT_EQ(handler->ExtractMetaDataFromStream(nullptr, stream, out), S_OK) << name;
+    }
+    std::string GetBytes(const std::string& name) const
+    {
+        std::ifstream file(folder.Path(name), std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+
+    const MediaFolder folder;
+    IMetaDataHandler* handler;
+    ReleaseMetaDataHandler2Function release;
+};
+
+constexpr char Tone[] = "-f lavfi -i sine=duration=1:sample_rate=44100 ";
+constexpr const wchar_t* Texts[] = {L"Title",
+                                    L"Creator",
+                                    L"Album",
+                                    L"AlbumArtist",
+                                    L"Genre",
+                                    L"Composer",
+                                    L"Comment",
+                                    L"Director",
+                                    L"Producer",
+                                    L"SubTitle",
+                                    L"Summary",
+                                    L"Subject",
+                                    L"Studio",
+                                    L"OfficialWWW",
+                                    L"ReleaseDate",
+                                    L"GracenoteFileID",
+                                    L"GracenoteExtData",
+                                    L"ReplayGainTrackGain"};
+constexpr const wchar_t* Numbers[] = {L"TrackNumber", L"ProductionYear", L"DiscNumber", L"NumberOfTracks"};
+
+std::wstring Key(const wchar_t* tag)
+{
+    return std::wstring(L"KMDS.MetaData.") + tag;
+}
+
+// The tool can't make these.
+void WriteApe(const std::string& path)
+{
+    const Media::ApeFormat format{44100, 1, 16};
+    const std::vector<int32_t> values(5000, 7);
+    std::vector<BYTE> sound = Media::EncodeApeFrame(format, values);
+    sound.resize((sound.size() + 3) / 4 * 4);
+    for (auto group = sound.begin(); group != sound.end(); group += 4)
+        std::reverse(group, group + 4);
+    const Media::ApeIndex index{{static_cast<uint32_t>(Media::GetApeHeaderSize(1))}, 1, 5000, sound.size(), {}};
+    std::ofstream file(path, std::ios::binary);
+    for (const auto& part : {Media::MakeApeHeader(format, index, false), sound})
+        file.write(reinterpret_cast<const char*>(part.data()), static_cast<std::streamsize>(part.size()));
+}
+
+TEST_F(MetaDataLibrary, WritesTagsThatItReadsBack)
+{
+    const struct
+    {
+        const char* name;
+        std::string arguments;
+    } files[] = {
+        {"a.mp3", ""},
+        {"a.m4a", ""},
+        {"video.mp4", "-f lavfi -i testsrc=size=64x48:duration=1 -c:v libx264 -movflags +faststart "},
+        {"a.mov", ""},
+        {"a.flac", ""},
+        {"a.ogg", "-c:a libvorbis "},
+        {"a.opus", ""},
+        {"a.wav", ""},
+        {"a.aiff", ""},
+        {"a.wma", ""},
+        {"a.ape", ""},
+    };
+    for (const auto& [name, arguments] : files)
+    {
+        if (name == std::string_view("a.ape"))
+            WriteApe(folder.Path(name));
+        else
+            folder.Make(name, Tone + arguments + "-metadata title=before");
+        const std::string sound = DecodeSound(folder.Path(name));
+        EXPECT_GE(sound.size(), 10000u) << name;
+        Containers data, written;
+        Read(name, &data);
+        for (const wchar_t* const tag : Texts)
+            data.general.SetString(Key(tag).c_str(), (L"Größe 𝄞 " + std::wstring(tag)).c_str());
+        for (LONG number = 2001; const wchar_t* const tag : Numbers)
+            data.general.SetInt32(Key(tag).c_str(), number++);
+        EXPECT_EQ(handler->WriteToFile(folder.WidePath(name).c_str(), &data), S_OK) << name;
+
+        Read(name, &written);
+        std::wstring lost;
+        for (const wchar_t* const tag : Texts)
+            lost += written.general.values[Key(tag)] == data.general.values[Key(tag)] ? L"" : tag + std::wstring(L" ");
+        for (const wchar_t* const tag : Numbers)
+            lost += written.general.values[Key(tag)] == data.general.values[Key(tag)] ? L"" : tag + std::wstring(L" ");
+        EXPECT_EQ(Utf8FromWide(lost), "") << name;
+        EXPECT_EQ(written.streams.size(), data.streams.size()) << name;
+        EXPECT_TRUE(DecodeSound(folder.Path(name)) == sound) << name;
+    }
+}
+
+TEST_F(MetaDataLibrary, LeavesAloneWhatItCannotOrNeedNotWrite)
+{
+    for (const char* const name : {"a.aac", "a.ac3", "a.mka"})
+    {
+        folder.Make(name, Tone);
+        const std::string before = GetBytes(name);
+        Containers data;
+        Read(name, &data);
+        data.general.SetString(L"KMDS.MetaData.Title", L"new");
+        EXPECT_LT(handler->WriteToFile(folder.WidePath(name).c_str(), &data), 0) << name;
+        EXPECT_TRUE(GetBytes(name) == before) << name;
+    }
+
+    folder.Make("a.flac", std::string(Tone) + "-metadata date=2004-05-06 -metadata title=old -metadata MOOD=calm");
+    const std::string before = GetBytes("a.flac");
+    Containers data;
+    Read("a.flac", &data);
+    EXPECT_EQ(data.general.GetInt32(L"KMDS.MetaData.ProductionYear"), 2004);
+    EXPECT_EQ(handler->WriteToFile(folder.WidePath("a.flac").c_str(), &data), S_OK);
+    EXPECT_TRUE(GetBytes("a.flac") == before);
+    data.general.SetString(L"KMDS.MetaData.Title", L"");
+    EXPECT_EQ(handler->WriteToFile(folder.WidePath("a.flac").c_str(), &data), S_OK);
+    EXPECT_EQ(AskAbout(folder.Path("a.flac"), "format_tags=date,title,MOOD"), "2004-05-06,calm");
+}
+
+TEST_F(MetaDataLibrary, MeasuresSoundWhoseLengthIsOnlyGuessed)
+{
+    // The first second is silent and small: the bit rate at the start says nothing about the whole.
+    folder.Make("a.aac", "-f lavfi -i \"aevalsrc='if(lt(t,4),0,random(0))':duration=8\" -c:a aac");
+    Properties options;
+    options.SetString(L"MDExtOpt.ThoroughExtraction", L"on");
+    EXPECT_EQ(handler->SetOptions(&options), S_OK);
+    Containers data;
+    Read("a.aac", &data);
+    ASSERT_EQ(data.streams.size(), 1u);
+    EXPECT_NEAR(data.streams[0]->GetDouble(L"KMDS.MetaData.DurationPrecise"), 8, 0.1);
+}
+} // namespace
