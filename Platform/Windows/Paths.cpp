@@ -189,9 +189,10 @@ std::wstring PathCanonicalize(std::wstring_view path)
     std::wstring text(path);
     for (wchar_t& c : text)
         c = c == '/' ? '\\' : c;
-    const size_t root = HasDrive(text) ? 2 : 2;
-    const bool rooted = text.size() > root && (text[root] == '\\' || !HasDrive(text));
-    return text.substr(0, root) + (rooted && HasDrive(text) ? L"\\" : L"") +
+    constexpr size_t root = 2; // "C:" or the two separators
+    const bool hasDrive = HasDrive(text);
+    const bool rooted = !hasDrive || (text.size() > root && text[root] == '\\');
+    return text.substr(0, root) + (hasDrive && rooted ? L"\\" : L"") +
            ResolveDots(std::wstring_view(text).substr(root), '\\', rooted);
 }
 

@@ -231,6 +231,8 @@ private:
     }
 };
 
+using _bstr_t = CComBSTR; // the compiler's own text class offers the same
+
 class CComVariant : public VARIANT
 {
 public:

@@ -159,14 +159,17 @@ template <bool Counts> struct AtlModuleHold
 {
     AtlModuleHold()
     {
-        if constexpr (Counts)
+        if (m_counted)
             AtlModuleLock();
     }
     ~AtlModuleHold()
     {
-        if constexpr (Counts)
+        if (m_counted)
             AtlModuleUnlock();
     }
+
+private:
+    const bool m_counted = Counts && _pAtlModule; // the module may come later than the object
 };
 
 // The object proper; CountsModule says whether it keeps the module loaded.

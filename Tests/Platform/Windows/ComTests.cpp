@@ -134,6 +134,17 @@ TEST(Objects, AreAggregated)
     EXPECT_EQ(alive, 0);
 }
 
+TEST(Objects, StandAloneOrNotInOneClass)
+{
+    {
+        CComPtr<INumber> number;
+        using Creator = CComCreator<CComPolyObject<CNumber>>;
+        ASSERT_EQ(Creator::CreateInstance(nullptr, INumber::iid, reinterpret_cast<void**>(&number)), S_OK);
+        EXPECT_EQ(CComPtr<INumber>(number)->Get(), 42);
+    }
+    EXPECT_EQ(alive, 0);
+}
+
 TEST(Classes, AreFoundInOrder)
 {
     CComPtr<INumber> number;

@@ -43,15 +43,29 @@ DWORD ExitCode(HANDLE process)
     return code;
 }
 
+// Returns when a thread, whose id comes in time, sleeps: it has begun to wait then.
+void AwaitSleep(const std::atomic<DWORD>& thread)
+{
+    thread.wait(0);
+    for (std::string state; state != "S"; std::this_thread::yield())
+    {
+        std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
+        file.ignore(1000, ')') >> state;
+    }
+}
+
 // Waits in another thread and tells with what result it ended.
 class WaitingThread
 {
 public:
     explicit WaitingThread(HANDLE handle)
-        : m_handle(handle), m_thread([this] { m_result = WaitForSingleObject(m_handle, longTime); })
+        : m_thread([this, handle] {
+              m_id = GetCurrentThreadId();
+              m_id.notify_one();
+              m_result = WaitForSingleObject(handle, longTime);
+          })
     {
-        // Only a wait that has begun sees a signal that is taken back at once.
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        AwaitSleep(m_id);
     }
     DWORD Join()
     {
@@ -60,7 +74,7 @@ public:
     }
 
 private:
-    HANDLE m_handle;
+    std::atomic<DWORD> m_id{0};
     DWORD m_result = WAIT_FAILED;
     std::thread m_thread;
 };
@@ -308,10 +322,16 @@ TEST(ConcurrencyEvent, ReleasesWhoWaitsAndKeepsItsState)
     Concurrency::event event;
     EXPECT_EQ(event.wait(0), Concurrency::COOPERATIVE_WAIT_TIMEOUT);
     size_t results[2] = {1, 1};
+    std::atomic<DWORD> threads[2] = {0, 0};
     Concurrency::task_group tasks;
-    for (size_t& result : results)
-        tasks.run([&event, &result] { result = event.wait(); });
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    for (int i = 0; i < 2; ++i)
+        tasks.run([&, i] {
+            threads[i] = GetCurrentThreadId();
+            threads[i].notify_one();
+            results[i] = event.wait();
+        });
+    AwaitSleep(threads[0]);
+    AwaitSleep(threads[1]);
     event.set();
     event.reset();
     tasks.wait();
