@@ -1,0 +1,77 @@
+// Converts one item by building, running, watching and tearing down a filter graph.
+//
+// A job calls CreateGraph, StartGraph and WaitForGraphStop, each after the one before succeeded; then, whatever
+// happened, StopGraph and DeleteGraph.
+#pragma once
+
+#include "KMTTranscoder/GraphBuilders/KMTTranscoderDirectShowGraphFactoryRegistry.h"
+
+#include <atomic>
+#include <optional>
+#include <string>
+
+class CTranscoderProgress;
+struct IKMTranscoderController;
+
+class CKMItemProcessorBase
+{
+public:
+    virtual ~CKMItemProcessorBase() = default;
+};
+
+// Belongs to the thread of its job and has no lock.
+class CKMItemProcessorDirectShow : public CKMItemProcessorBase
+{
+public:
+    CKMItemProcessorDirectShow(CTranscoderProgress* pProgress, IKMTranscoderItemConfigurator* pItemToTranscode,
+                               const wchar_t* wszTargetFilePath);
+    ~CKMItemProcessorDirectShow() override;
+    CKMItemProcessorDirectShow(const CKMItemProcessorDirectShow&) = delete;
+    CKMItemProcessorDirectShow& operator=(const CKMItemProcessorDirectShow&) = delete;
+
+    virtual HRESULT CreateGraph();
+    virtual HRESULT StartGraph();
+    // Also S_OK when the user cancelled.
+    virtual HRESULT WaitForGraphStop(IKMTranscoderController* controller);
+    virtual HRESULT StopGraph();
+    // Also writes the item's metadata into the target.
+    virtual HRESULT DeleteGraph();
+
+    // True once the graph has opened the target file. Until then a file of that name is not this job's: it must neither
+    // be changed nor deleted.
+    bool IsTargetFileOpened() const { return m_bTargetFileOpened; }
+
+protected:
+    // Builds the item's graph from the source on and ends it with BuildEncoderPart.
+    virtual HRESULT OnCreateCustomGraph() { return S_OK; }
+    // Called before each pass, counted from 1, while the graph runs.
+    virtual HRESULT PreparePass(ULONG pass);
+    virtual void ReadGraphDuration();
+    virtual void OnRestrictDurationByRange();
+    // The part of all passes that is done, 0 to 1.
+    virtual double GetPassProgress(ULONG pass);
+    virtual HRESULT OnPauseProcessing();
+    virtual HRESULT OnResumeProcessing();
+    virtual HRESULT OnIgnorableErrorAbort() { return S_OK; }
+
+    // Appends the encoder to the free pins and binds its sink to the item's output stream or the target file.
+    HRESULT BuildEncoderPart(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo, PinList& videoPinList,
+                             PinList& audioPinList, PinList& subpicturePinList);
+    bool IsProfileType(const wchar_t* wszProfileType) const;
+
+    CComPtr<IGraphBuilder> m_pGraphBuilder;
+    CComPtr<IBaseFilter> m_pFileWriter; // the sink
+    std::optional<CGraphFactoryRegistryHolder> m_pGraphFactoryRegistry;
+    CComPtr<IKMTranscoderItemConfigurator> m_pItemToTranscode;
+    CComBSTR m_bstrProfileType;
+    CProfileWrapper m_profileWrapper;
+    ULONG m_nPassCount = 1;
+    ULONG m_nVideoStreamCount = 0, m_nAudioStreamCount = 0; // that go to the encoder
+    LONGLONG m_llDuration = 0;                              // of the range; this and the next two in 100 ns
+    LONGLONG m_nRangeBegin = 0, m_nRangeEnd = 0;            // -1: the end of the source
+    CComPtr<CTranscoderProgress> m_pProgress;
+    std::wstring m_strTargetFilePath;
+
+private:
+    bool m_bTargetFileOpened = false;
+};
