@@ -1,5 +1,6 @@
 // Streams over memory and files.
 #include "Paths.h"
+#include "StorageStream.h"
 
 #include <atlcom.h>
 
@@ -12,18 +13,6 @@
 
 namespace
 {
-// The bytes behind a stream. Clones share them; each stream has a position of its own.
-class Storage
-{
-public:
-    virtual ~Storage() = default;
-    virtual HRESULT Read(ULONGLONG offset, void* buffer, ULONG size, ULONG* read) = 0;
-    virtual HRESULT Write(ULONGLONG offset, const void* buffer, ULONG size, ULONG* written) = 0;
-    virtual HRESULT Resize(ULONGLONG size) = 0;
-    virtual HRESULT Describe(STATSTG* stat) = 0;
-    virtual std::wstring Name() const { return {}; }
-};
-
 struct GlobalBlock
 {
     std::mutex mutex;
@@ -272,6 +261,11 @@ private:
 };
 } // namespace
 
+HRESULT CreateStorageStream(std::shared_ptr<Storage> storage, IStream** out)
+{
+    return StorageStream::Create(std::move(storage), 0, out);
+}
+
 HGLOBAL GlobalAlloc(UINT flags, SIZE_T size)
 {
     try
@@ -315,7 +309,7 @@ HRESULT CreateStreamOnHGlobal(HGLOBAL memory, BOOL freeOnRelease, IStream** out)
     *out = nullptr;
     return Guarded([&] {
         GlobalBlock* block = static_cast<GlobalBlock*>(memory ? memory : GlobalAlloc(GMEM_MOVEABLE, 0));
-        return block ? StorageStream::Create(std::make_shared<MemoryStorage>(block, freeOnRelease || !memory), 0, out)
+        return block ? CreateStorageStream(std::make_shared<MemoryStorage>(block, freeOnRelease || !memory), out)
                      : E_OUTOFMEMORY;
     });
 }
@@ -339,7 +333,6 @@ HRESULT SHCreateStreamOnFileW(LPCWSTR path, DWORD mode, IStream** out)
         close(file);
         return STG_E_ACCESSDENIED;
     }
-    return Guarded([&] {
-        return StorageStream::Create(std::make_shared<FileStorage>(file, GetFullPathName(path), mode), 0, out);
-    });
+    return Guarded(
+        [&] { return CreateStorageStream(std::make_shared<FileStorage>(file, GetFullPathName(path), mode), out); });
 }

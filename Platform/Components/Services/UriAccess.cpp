@@ -1,5 +1,6 @@
 // URI access: sources and targets by path or URI, as streams and by what is in them; folders and virtual folders.
 #include "FileProperties.h"
+#include "NetworkStream.h"
 #include "Tags.h"
 
 #include "DirectShow/Objects.h"
@@ -16,6 +17,8 @@ HRESULT GetLocalPath(const std::wstring& uri, std::wstring* path)
     path->clear();
     if (uri.empty())
         return E_INVALIDARG;
+    if (IsNetworkAddress(uri))
+        return S_OK;
     if (UrlIsW(uri.c_str(), URLIS_FILEURL))
         return PathCreateFromUrl(uri, path);
     *path = uri;
@@ -65,6 +68,8 @@ public:
                                         STGM_SHARE_DENY_NONE};
         if (access < 1 || access > 3 || share < 0 || share > 3)
             return E_INVALIDARG;
+        if (path.empty())
+            return access == KMDSAccess_Read ? OpenNetworkStream(uri, out) : STG_E_ACCESSDENIED;
         return SHCreateStreamOnFileW(path.c_str(), accessModes[access - 1] | shareModes[share], out);
     }
 
@@ -237,6 +242,8 @@ HRESULT OpenUri(const std::wstring& uri, BSTR accessor, VARIANT* out)
     const std::wstring name = CComBSTR(accessor).Text();
     if (name == KMDS_ACCESSOR_DIRECTORY)
         return OpenAs<Folder>(uri, out);
+    if (name == KMDS_ACCESSOR_GET_PARENT_INFO && IsNetworkAddress(uri))
+        return E_NOTIMPL;
     for (const wchar_t* known :
          {KMDS_ACCESSOR_CREATE_STREAM, KMDS_ACCESSOR_GET_OBJECT_MEDIA_TYPE, KMDS_ACCESSOR_GET_OBJECT_META_DATA,
           KMDS_ACCESSOR_GET_PARENT_INFO, KMDS_ACCESSOR_SOURCE_INFO})

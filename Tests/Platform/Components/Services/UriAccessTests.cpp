@@ -3,6 +3,11 @@
 #include <KavoServices.h>
 #include <comutils.h>
 
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <thread>
+#include <unistd.h>
+
 namespace
 {
 template <class T> CComPtr<T> Open(const std::wstring& uri, const wchar_t* accessor)
@@ -149,5 +154,73 @@ TEST(UriAccess, OpensEntriesOfFoldersAndVirtualFolders)
     EXPECT_FALSE(Open<IUnknown>(folder.WidePath("a.txt"), KMDS_ACCESSOR_DIRECTORY));
     EXPECT_FALSE(Open<IUnknown>(folder.WidePath("a.txt"), L"KMDS.Accessor.Other"));
     EXPECT_FALSE(Open<IUnknown>(L"", KMDS_ACCESSOR_CREATE_STREAM));
+}
+
+// Sends the same file to whoever asks, always from its start.
+class SimpleServer
+{
+public:
+    explicit SimpleServer(std::string file) : m_file(std::move(file))
+    {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t size = sizeof(address);
+        EXPECT_EQ(bind(m_socket, reinterpret_cast<sockaddr*>(&address), size), 0);
+        EXPECT_EQ(getsockname(m_socket, reinterpret_cast<sockaddr*>(&address), &size), 0);
+        EXPECT_EQ(listen(m_socket, 5), 0);
+        port = ntohs(address.sin_port);
+        m_thread = std::thread([this] {
+            for (int client; (client = accept(m_socket, nullptr, nullptr)) >= 0; close(client))
+            {
+                char request[4096];
+                if (recv(client, request, sizeof(request), 0) <= 0)
+                    continue;
+                const std::string answer =
+                    "HTTP/1.0 200 OK\r\nContent-Length: " + std::to_string(m_file.size()) + "\r\n\r\n" + m_file;
+                for (size_t sent = 0; sent < answer.size();)
+                {
+                    const ssize_t part = send(client, &answer[sent], answer.size() - sent, MSG_NOSIGNAL);
+                    if (part <= 0)
+                        break;
+                    sent += static_cast<size_t>(part);
+                }
+            }
+        });
+    }
+    ~SimpleServer()
+    {
+        shutdown(m_socket, SHUT_RDWR);
+        m_thread.join();
+        close(m_socket);
+    }
+
+    int port = 0;
+
+private:
+    const std::string m_file;
+    const int m_socket = socket(AF_INET, SOCK_STREAM, 0);
+    std::thread m_thread;
+};
+
+TEST(UriAccess, ReadsFilesOfServersAnywhere)
+{
+    const std::string file = "start" + std::string(300000, '.') + "end";
+    const SimpleServer server(file);
+    const std::wstring address = L"http://127.0.0.1:" + std::to_wstring(server.port) + L"/a.bin";
+    const auto source = Open<IKMDSCreateStream>(address, KMDS_ACCESSOR_CREATE_STREAM);
+    ASSERT_TRUE(source);
+    CComPtr<IStream> stream, target;
+    ASSERT_EQ(source->CreateStream(&stream), S_OK);
+    STATSTG stat{};
+    EXPECT_EQ(stream->Stat(&stat, STATFLAG_NONAME), S_OK);
+    EXPECT_EQ(stat.cbSize.QuadPart, file.size());
+    EXPECT_EQ(stream->Seek({-3}, STREAM_SEEK_END, nullptr), S_OK);
+    EXPECT_EQ(ReadAll(stream), "end");
+    EXPECT_EQ(stream->Seek({0}, STREAM_SEEK_SET, nullptr), S_OK);
+    EXPECT_EQ(ReadAll(stream), file.substr(0, 100));
+
+    EXPECT_LT(source->CreateStreamEx(KMDSAccess_Write, 1, &target), 0);
+    EXPECT_FALSE(Open<IUnknown>(address, KMDS_ACCESSOR_GET_PARENT_INFO));
 }
 } // namespace
