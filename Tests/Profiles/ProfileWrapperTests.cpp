@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 namespace
 {
 CProfileWrapper Generic(const wchar_t* type)
@@ -15,6 +17,25 @@ CProfileWrapper Generic(const wchar_t* type)
     EXPECT_EQ(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), S_OK);
     EXPECT_EQ(factory->CreateProfile(CComBSTR(type), &profile.m_pGenericProfile), S_OK);
     return profile;
+}
+
+CProfileWrapper Typed(const wchar_t* type)
+{
+    CProfileWrapper profile;
+    CComPtr<IKMTranscoderProfileFactory> factory;
+    EXPECT_EQ(factory.CoCreateInstance(CLSID_KMTranscoderProfileFactory), S_OK);
+    EXPECT_EQ(factory->CreateProfile(CComBSTR(type), nullptr, &profile.m_pProfile), S_OK);
+    return profile;
+}
+template <class T> CComQIPtr<T> As(const CProfileWrapper& profile)
+{
+    return CComQIPtr<T>(profile.m_pProfile);
+}
+template <class T> CComQIPtr<T> Extension(const CProfileWrapper& profile, const wchar_t* key)
+{
+    CComVariant value;
+    EXPECT_EQ(profile.m_pProfile->GetExtension(CComBSTR(key), &value), S_OK);
+    return CComQIPtr<T>(value.punkVal);
 }
 
 // Into the section that the name belongs to; streams are the first ones.
@@ -129,4 +150,178 @@ TEST(ProfileWrapper, EstimatesRates)
     Set(mpeg, KMTVideoProperty::Bitrate, L"4000000");
     EXPECT_EQ(Estimated(EstimateVideoBitrate, mpeg), (Estimate{407'555, 500'000, 500'000}));
     EXPECT_EQ(Estimated(EstimateVideoBitrate, CProfileWrapper()), Estimate{});
+}
+
+TEST(ProfileWrapper, ReadsTheSoundOfTypedProfiles)
+{
+    const struct
+    {
+        const wchar_t* type;
+        LONG bitrate, sampleRate, channels, bits;
+        double quality;
+        KaAudioEncFormat format;
+        KoEncBitrateMode mode;
+    } cases[] = {
+        {KMT_PROFILETYPE_AUDIO_AAC, 192000, 48000, 1, 16, 1.0, KaAudioEnc_AAC_Auto, KoEncBitrate_Variable},
+        {KMT_PROFILETYPE_AUDIO_MP3, 192000, 48000, 1, 16, 0.0, KaAudioEnc_LPCM, KoEncBitrate_Variable},
+        {KMT_PROFILETYPE_AUDIO_OGG_VORBIS, 192000, 48000, 1, 16, 1.0, KaAudioEnc_LPCM, KoEncBitrate_Constant},
+        {KMT_PROFILETYPE_AUDIO_WAVE, 0, 44100, 2, 16, 1.0, KaAudioEnc_LPCM, KoEncBitrate_Variable},
+        {KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA, 128000, 44100, 2, 16, 1.0, KaAudioEnc_LPCM, KoEncBitrate_Variable},
+        {KMT_PROFILETYPE_VIDEO_MPEG, 320000, 44100, 2, 16, 1.0, KaAudioEnc_MP2, KoEncBitrate_Variable},
+        {KMT_PROFILETYPE_REALTIME, 0, 0, 2, 16, 1.0, KaAudioEnc_MP2, KoEncBitrate_Variable},
+        {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, 128000, 44100, 2, 16, 1.0, KaAudioEnc_LPCM, KoEncBitrate_Variable},
+    };
+    for (const auto& expected : cases)
+    {
+        const CProfileWrapper profile = Typed(expected.type);
+        CComVariant extension;
+        // Fields of its own win over the extension.
+        if (SUCCEEDED(profile.m_pProfile->GetExtension(CComBSTR(KMT_PROFILEEXTENSION_AUDIO), &extension)))
+            CComQIPtr<IKMTranscoderProfileExtensionAudio>(extension.punkVal)->SetChannels(1);
+        SCOPED_TRACE(&expected - cases);
+        EXPECT_EQ(profile.GetAudioBitrate(), expected.bitrate);
+        EXPECT_EQ(profile.GetSampleRate(7), expected.sampleRate);
+        EXPECT_EQ(profile.GetChannels(), expected.channels);
+        EXPECT_EQ(profile.GetBitsPerSample(), expected.bits);
+        EXPECT_EQ(profile.GetAudioQuality(), expected.quality);
+        EXPECT_EQ(profile.GetAudioEncFormat(), expected.format);
+        EXPECT_EQ(profile.GetAudioBitrateMode(), expected.mode);
+    }
+}
+
+TEST(ProfileWrapper, ReadsThePictureOfTypedProfiles)
+{
+    CProfileWrapper mpeg = Typed(KMT_PROFILETYPE_VIDEO_MPEG);
+    EXPECT_EQ(mpeg.GetAvgTimePerFrame(), 400'000);
+    As<IKMTranscoderProfileMPEG>(mpeg)->SetVideoFormat(CComBSTR(L"KDX_FORMAT_NTSC"));
+    EXPECT_EQ(mpeg.GetAvgTimePerFrame(), 333'667);
+    EXPECT_EQ(mpeg.GetMpegFrameRateCode(), 4);
+    EXPECT_EQ(mpeg.GetKDxStreamFormat(), KDX_FORMAT_NTSC);
+    EXPECT_EQ(mpeg.GetKDxAspectRatio(), KDX_ASPECT_RATIO_AUTOMATIC);
+    EXPECT_EQ(mpeg.GetKDxCodingComplexity(), KDX_COMPLEXITY_MIDDLE);
+    EXPECT_EQ(mpeg.IsVideoEncodingMpeg1(), 1);
+    EXPECT_EQ(mpeg.GetFieldOrder(), 3);
+    EXPECT_EQ(mpeg.GetMaxGopSize(), 15);
+    EXPECT_EQ(mpeg.GetMaxConsecutiveBFrames(), 2);
+    EXPECT_EQ(mpeg.SetWidth(720), 720);
+    EXPECT_EQ(mpeg.GetWidth(), 720);
+    LONG x = 1, y = 1;
+    EXPECT_EQ(mpeg.GetAspectRatio(&x, &y), S_OK);
+    EXPECT_EQ(std::pair(x, y), std::pair(0, 0));
+    CComBSTR signal;
+    KaDeinterlaceMethod method = KaDeinterlace_Blend;
+    EXPECT_EQ(mpeg.GetSignalType(signal, method), S_OK);
+    EXPECT_EQ(signal.Text(), L"SignalType.PassThrough");
+    EXPECT_EQ(method, KaDeinterlace_Weave);
+
+    const CProfileWrapper flv = Typed(KMT_PROFILETYPE_VIDEO_FLV);
+    const auto video = Extension<IKMTranscoderProfileExtensionVideo>(flv, KMT_PROFILEEXTENSION_VIDEO);
+    video->SetAspectRatioFlag(CComBSTR(L"Force"));
+    video->SetResizerMethod(CComBSTR(L"Lanczos"));
+    EXPECT_EQ(flv.GetAspectRatio(&x, &y), S_OK);
+    EXPECT_EQ(std::pair(x, y), std::pair(4, 3));
+    EXPECT_EQ(flv.GetResizeMethod(), KaResize_Lanczos);
+    EXPECT_EQ(flv.GetFramerateConversion(), KaFramerate_Standard);
+
+    CProfileWrapper mp3 = Typed(KMT_PROFILETYPE_AUDIO_MP3);
+    EXPECT_EQ(mp3.SetWidth(720), 0);
+    EXPECT_EQ(mp3.GetAvgTimePerFrame(), 0);
+}
+
+TEST(ProfileWrapper, ReadsRealtimeProfiles)
+{
+    const CProfileWrapper profile = Typed(KMT_PROFILETYPE_REALTIME);
+    const auto realtime = As<IKMTranscoderProfileRealTime>(profile);
+    const struct
+    {
+        const wchar_t* name;
+        LONG streamType, version;
+        KaAudioEncFormat sound;
+    } names[] = {
+        {KMT_PROFILENAME_VCD_REALTIME, KDX_TYPE_VCD, 1, KaAudioEnc_MP2},
+        {KMT_PROFILENAME_MPEG2_TTS_REALTIME, 13, 2, KaAudioEnc_MP2},
+        {KMT_PROFILENAME_AVCAAC_TTS_REALTIME, 13, 2, KaAudioEnc_AAC_LC},
+        {KMT_PROFILENAME_FLV_REALTIME, KDX_TYPE_DVD, 2, KaAudioEnc_LPCM},
+    };
+    for (const auto& [name, streamType, version, sound] : names)
+    {
+        realtime->SetProfileName(CComBSTR(name));
+        EXPECT_EQ(profile.GetKDxStreamType(), streamType);
+        EXPECT_EQ(profile.IsVideoEncodingMpeg1(), version);
+        EXPECT_EQ(profile.GetAudioEncFormat(), sound);
+    }
+    for (const auto& [quality, complexity] : {std::pair(0.19, 4), {0.5, 2}, {0.8, 0}, {1.2, 0}, {-0.5, 4}, {NAN, 0}})
+    {
+        realtime->SetQuality(quality);
+        EXPECT_EQ(profile.GetKDxCodingComplexity(), complexity) << quality;
+    }
+    const struct
+    {
+        double rate;
+        LONG code;
+        LONGLONG duration;
+    } rates[] = {{24.5, 2, 408'163}, {40.0, 5, 250'000}, {11.0, 9, 909'090}, {23.976, 1, 417'083}, {1059.0, 8, 9442},
+                 {1060.0, 9, 9433},  {0.0, 9, 0},        {NAN, 9, 0},        {1e-300, 9, 0},       {1e300, 9, 0}};
+    for (const auto& [rate, code, duration] : rates)
+    {
+        realtime->SetVideoFrameRate(rate);
+        EXPECT_EQ(profile.GetMpegFrameRateCode(), code) << rate;
+        EXPECT_EQ(profile.GetAvgTimePerFrame(), duration) << rate;
+    }
+    realtime->SetTvFormat(CComBSTR(L"NTSC"));
+    EXPECT_EQ(profile.GetKDxStreamFormat(), KDX_FORMAT_NTSC);
+    EXPECT_EQ(profile.GetFieldOrder(), 1); // the video extension says "Always"
+    EXPECT_FALSE(profile.GetTtsMode());
+    Extension<IKMTranscoderProfileExtensionTsMuxer>(profile, KMT_PROFILEEXTENSION_TSMUXER)->SetTTSMode(VARIANT_TRUE);
+    EXPECT_TRUE(profile.GetTtsMode());
+    EXPECT_TRUE(profile.IsRealtimeProfile());
+    EXPECT_TRUE(profile.IsVideoBitrateConstant());
+}
+
+TEST(ProfileWrapper, ReadsTypedProfilesOfTheKavoDigitalEncoder)
+{
+    const CProfileWrapper profile = Typed(KMT_PROFILETYPE_KAVODIGITAL_GENERIC);
+    const auto kavo = As<IKMTranscoderProfileKavoDigital>(profile);
+    kavo->SetRateControl(CComBSTR(L"2_pass"));
+    kavo->SetVideoEncodingType(CComBSTR(L"mpeg4"));
+    kavo->SetVideoBitrate(1'000'000);
+    EXPECT_TRUE(profile.IsKdProfile());
+    EXPECT_EQ(profile.GetEncodingPass(), 2);
+    EXPECT_EQ(profile.GetVideoBitrateMode(), 3);
+    EXPECT_EQ(profile.GetKdProfileType(), "{90000001-E965-440D-9C3E-E04704629F99}"_guid);
+    EXPECT_EQ(Estimated(EstimateVideoBitrate, profile), (Estimate{13'750, 375'000, 125'000}));
+    EXPECT_EQ(profile.GetMaxReferenceFrames(), 3);
+    Extension<IKMTranscoderProfileExtensionKavoDigitalASP>(profile, KMT_PROFILEEXTENSION_KAVODIGITAL_ASP)
+        ->SetQuarterPixel(VARIANT_TRUE);
+    AspFeatureSet features{.FourMotionVectors = 9, .MpegQuantization = 9};
+    EXPECT_EQ(profile.GetAspFeatures(&features), S_OK);
+    EXPECT_EQ(features.FourMotionVectors, 0);
+    EXPECT_EQ(features.QuarterPixel, 1);
+    EXPECT_EQ(features.MpegQuantization, 9);
+    CComBSTR codec;
+    EXPECT_EQ(profile.GetKdVideoCodecName(&codec), S_OK);
+    EXPECT_EQ(codec.Text(), L"mpeg4");
+}
+
+TEST(ProfileWrapper, AsksOnlyTheGenericOneOfTwoProfiles)
+{
+    CProfileWrapper both = Typed(KMT_PROFILETYPE_VIDEO_FLV);
+    both.m_pGenericProfile = Generic(KMT_PROFILETYPE_AUDIO_WAVE).m_pGenericProfile;
+    EXPECT_EQ(both.GetAudioBitrate(), 0);
+    EXPECT_EQ(both.GetVideoBitrate(), 0);
+    EXPECT_EQ(both.GetAudioQuality(), 0.0);
+    EXPECT_TRUE(both.IsAudioOnlyProfile());
+
+    const CProfileWrapper none;
+    CComBSTR text;
+    double rate = 5.0;
+    LONG x = 1, y = 1;
+    EXPECT_EQ(none.GetProfileType(&text), E_POINTER);
+    EXPECT_EQ(none.GetXml(&text), E_POINTER);
+    EXPECT_EQ(none.GetAspectRatio(&x, &y), E_FAIL);
+    EXPECT_EQ(none.GetFrameRate(&rate), S_OK);
+    EXPECT_EQ(rate, 5.0);
+    EXPECT_EQ(none.GetAudioBitrateMode(), KoEncBitrate_Average);
+    EXPECT_EQ(none.GetDownMixing(), KaMix_None);
+    EXPECT_FALSE(none.IsKdProfile() || none.IsRealtimeProfile() || none.IsAudioOnlyProfile() || none.GetTtsMode());
 }
