@@ -132,7 +132,8 @@ public:
     CComPtr<IKMTranscoderProfileGeneric> m_pGenericProfile;
 };
 
-// The entry that is nearest to the target, the first of equally near ones; 0 when none is nearer than 100000.
+// The size that is nearest to the target, the first of equally near ones; 0 when none is nearer than 100000. An entry
+// of 0 is no size: it leaves the source's.
 LONG FindNearestListValue(IKMVariantList* pList, LONG target);
 
 // Which settings of a typed profile are checked before an encoder is built.

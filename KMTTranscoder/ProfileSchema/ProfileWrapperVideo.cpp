@@ -386,7 +386,7 @@ LONG FindNearestListValue(IKMVariantList* pList, LONG target)
     {
         CComVariant item;
         LONG value = 0;
-        if (FAILED(pList->GetItem(i, &item)) || FAILED(VariantCopyTo(item, &value)))
+        if (FAILED(pList->GetItem(i, &item)) || FAILED(VariantCopyTo(item, &value)) || !value)
             continue;
         const LONGLONG away = std::abs(LONGLONG(target) - value);
         if (away < distance)

@@ -9,11 +9,6 @@
 #include <algorithm>
 #include <initializer_list>
 
-namespace KMTWindowsMedia
-{
-[[gnu::weak]] bool IsVC1AdvancedProfileAvailable(); // Missing as long as Windows Media targets are.
-}
-
 namespace
 {
 using Extensions = std::initializer_list<const wchar_t*>;
@@ -138,10 +133,6 @@ class CKMTranscoderProfileRealTime : public ProfileRecordOf<IKMTranscoderProfile
 
 class CKMTranscoderProfileWMV : public ProfileRecordOf<IKMTranscoderProfileWMV>
 {
-    static bool HasAdvancedCodec()
-    {
-        return KMTWindowsMedia::IsVC1AdvancedProfileAvailable && KMTWindowsMedia::IsVC1AdvancedProfileAvailable();
-    }
     PROFILE_FIELD(ProfileInteger, EncodingPass, "encoding_pass", 1)
     PROFILE_FIELD(ProfileText, VideoBitrateMode, "video_bitrate_mode", L"cbr")
     PROFILE_FIELD(ProfileInteger, VideoBitrate, "video_bitrate", 3200000)
@@ -153,7 +144,8 @@ class CKMTranscoderProfileWMV : public ProfileRecordOf<IKMTranscoderProfileWMV>
     PROFILE_FIELD(ProfileNumber, Quality, "quality", 1.0)
     PROFILE_FIELD(ProfileInteger, Channels, "channels", 2)
     PROFILE_FIELD(ProfileInteger, SampleRate, "sample_rate", 44100)
-    PROFILE_FIELD(ProfileLongBoolean, UseAdvanceCodec, "use_advance_codec", HasAdvancedCodec())
+    PROFILE_FIELD(ProfileLongBoolean, UseAdvanceCodec, "use_advance_codec",
+                  KMTWindowsMedia::IsVC1AdvancedProfileAvailable())
 };
 
 class CKMTranscoderProfileWindowsMedia : public ProfileRecordOf<IKMTranscoderProfileWindowsMedia>

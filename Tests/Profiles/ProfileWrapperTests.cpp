@@ -303,6 +303,53 @@ TEST(ProfileWrapper, ReadsTypedProfilesOfTheKavoDigitalEncoder)
     EXPECT_EQ(codec.Text(), L"mpeg4");
 }
 
+TEST(ProfileWrapper, ReadsGenericProfilesOfTheKavoDigitalEncoder)
+{
+    CProfileWrapper profile = Generic(KMT_PROFILETYPE_KAVODIGITAL_GENERIC);
+    Set(profile, KMTVideoProperty::Encoding, L"Encoding.Video.Avc");
+    Set(profile, KMTVideoProperty::Cabac, L"1");
+    Set(profile, KMTVideoProperty::DeblockingStrength, L"-2");
+    Set(profile, KMTAudioProperty::Encoding, L"Encoding.Audio.Aac.HighEfficiency");
+    Set(profile, KMTVideoProperty::AisrHwa, L"-1");
+    Set(profile, KMTVideoProperty::AisrModel, L"KMT.AISR.Model.espcn");
+    Set(profile, KMTVideoProperty::AisrLuidLow, L"4294967295");
+    Set(profile, KMTVideoProperty::AisrLuidHigh, L"-5");
+    CComBSTR video, audio, mode;
+    EXPECT_EQ(profile.GetKdVideoCodecName(&video), S_OK);
+    EXPECT_EQ(profile.GetKdAudioCodecName(&audio), S_OK);
+    EXPECT_EQ(profile.GetKdAudioCodecMode(&mode), S_OK);
+    EXPECT_EQ(video.Text() + L"/" + audio.Text() + L"/" + mode.Text(), L"avc/aac/he");
+    EXPECT_EQ(profile.GetKdVideoCodecName(nullptr), E_POINTER);
+    AvcFeatureSet features{};
+    EXPECT_EQ(profile.GetAvcFeatures(&features), S_OK);
+    EXPECT_EQ(features.Cabac, 1);
+    EXPECT_EQ(features.DeblockingStrength, -2);
+    EXPECT_TRUE(profile.GetAisrHwa());
+    EXPECT_FALSE(profile.GetAisrHwaEngine());
+    EXPECT_EQ(profile.GetAisrModel(), 2);
+    EXPECT_EQ(profile.GetAisrLuid().LowPart, 0xFFFFFFFF);
+    EXPECT_EQ(profile.GetAisrLuid().HighPart, -5);
+    EXPECT_EQ(profile.GetHardwareAcceleration(), L"HardwareAcceleration.None");
+    Set(profile, KMTVideoProperty::BitrateMode, L"BitrateMode.Constant");
+    EXPECT_EQ(profile.GetVideoBitrateMode(), 2);
+    Set(profile, KMTGeneralProperty::EncodingPass, L"2");
+    EXPECT_EQ(profile.GetVideoBitrateMode(), 3);
+    EXPECT_EQ(profile.FitResolutionToSource(725, 407), S_OK);
+    EXPECT_EQ(std::pair(profile.GetWidth(), profile.GetHeight()), std::pair(724, 406));
+}
+
+TEST(ProfileWrapper, FitsTheSizeToAList)
+{
+    CProfileWrapper dvd = Generic(KMT_PROFILETYPE_VIDEO_MPEG);
+    Set(dvd, KMTVideoProperty::Encoding, L"Encoding.Video.Dvd");
+    for (const auto& [source, fitted] : {std::pair(1920, 720), {700, 704}, {10, 352}})
+    {
+        EXPECT_EQ(dvd.FitResolutionToSource(source, 576), S_OK);
+        EXPECT_EQ(dvd.GetWidth(), fitted);
+    }
+    EXPECT_EQ(CProfileWrapper().FitResolutionToSource(1, 1), E_POINTER);
+}
+
 TEST(ProfileWrapper, AsksOnlyTheGenericOneOfTwoProfiles)
 {
     CProfileWrapper both = Typed(KMT_PROFILETYPE_VIDEO_FLV);
