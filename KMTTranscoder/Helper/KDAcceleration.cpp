@@ -1,6 +1,10 @@
-// Hardware acceleration of the encoder.
 #include "KMTTranscoder/Helper/KDAcceleration.h"
+
+#include "KMTTranscoder/Helper/KDParameters.h"
 #include "KMTTranscoder/Helper/KDProfiles.h"
+
+#include <KavoServices.h>
+#include <comutils.h>
 
 namespace KDHelper
 {
@@ -17,6 +21,32 @@ constexpr struct
     {L"INTEL MSDK", L"HardwareAcceleration.IntelMsdk"},
     {L"ATI Stream", L"HardwareAcceleration.AtiStream"},
 };
+
+// Hands out (name, value) of all that the system tells about its hardware.
+template <class Visitor> void VisitSystemInformation(Visitor&& visit)
+{
+    CComPtr<ISystemInformation> pInformation;
+    CComPtr<IEnumSystemInformation> pEntries;
+    if (FAILED(pInformation.CoCreateInstance(CLSID_SystemInformation)) || FAILED(pInformation->GetEntries(&pEntries)) ||
+        !pEntries)
+        return;
+    ULONG fetched = 0;
+    for (KDSystemInformationEntry entry{}; pEntries->Next(1, &entry, &fetched) == S_OK; entry = {})
+    {
+        if (entry.name)
+            visit(std::wstring(entry.name), std::wstring(entry.value ? entry.value : L""));
+    }
+}
+
+void DeleteTwoPassFile(IUnknown* pObject, const char* codecKey, const char* encoderKey, unsigned stream)
+{
+    const int index = static_cast<int>(stream);
+    const CComBSTR codec = GetParamStringAt(pObject, codecKey, index, "filtergraph");
+    const CComBSTR path =
+        GetParamString(pObject, "rate_control.temporary_two_pass_file", ParamGroup(pObject, encoderKey, codec, index));
+    if (path.Length())
+        DeleteFileW(path);
+}
 } // namespace
 
 bool AccelerationNameToValue(const std::wstring& name, std::wstring& value)
@@ -57,4 +87,75 @@ void GetProfileHardwareAccelerations(IKDProfile* pProfile, std::set<std::wstring
         }
     }
 }
+
+int GetHevcHardwareSizeSupport(int vendor)
+{
+    constexpr std::pair<const wchar_t*, int> sizes[] = {
+        {L"FULLHD=YES", 1}, {L"UltraHD_4K=YES", 2}, {L"UltraHD_8K=YES", 4}};
+    const std::wstring prefix = vendor == 2   ? L"NVIDIA CUDA_HEVC:"
+                                : vendor == 4 ? L"ATI Stream_HEVC:"
+                                              : L"INTEL MSDK_HEVC:";
+    int support = 0;
+    VisitSystemInformation([&](const std::wstring& name, const std::wstring& value) {
+        for (const auto& [text, bit] : sizes)
+        {
+            if (name.find(prefix) != name.npos && value.find(text) != value.npos)
+                support |= bit;
+        }
+    });
+    return support;
+}
+
+void GetHardwareAccelerationList(std::vector<std::pair<std::wstring, std::wstring>>& list)
+{
+    VisitSystemInformation([&](const std::wstring& name, const std::wstring& value) {
+        std::wstring acceleration;
+        if (AccelerationNameToValue(name, acceleration) && acceleration != NoAcceleration)
+            list.emplace_back(acceleration, value);
+    });
+}
+
+HRESULT SetHWA(IUnknown* pKDProfile, BSTR key, BSTR value)
+{
+    const CComQIPtr<IKDHardwareAcceleration> pAcceleration(pKDProfile);
+    if (!pAcceleration)
+        return E_POINTER;
+    KDHardwareAccelerationValue pair{key, value};
+    return pAcceleration->SetValues(1, &pair);
+}
+
+HRESULT SetCroppingRectangle(const CProfileWrapper& profileWrapper, IUnknown* pKDProfile, LONG top, LONG left,
+                             LONG right, LONG bottom)
+{
+    CComBSTR codec;
+    const HRESULT hr = profileWrapper.GetKdVideoCodecName(&codec);
+    if (FAILED(hr))
+        return hr;
+    if (!pKDProfile)
+        return E_POINTER;
+    // Margins as large as the picture leave nothing of it.
+    if (top < 0 || left < 0 || right <= left || bottom <= top)
+        return E_INVALIDARG;
+    const ParamGroup group(pKDProfile, "video.mediatype.name", codec);
+    SetParamUInt(pKDProfile, static_cast<unsigned>(top), "video.crop.rect.top", group);
+    SetParamUInt(pKDProfile, static_cast<unsigned>(left), "video.crop.rect.left", group);
+    SetParamUInt(pKDProfile, static_cast<unsigned>(right), "video.crop.rect.right", group);
+    SetParamUInt(pKDProfile, static_cast<unsigned>(bottom), "video.crop.rect.bottom", group);
+    return hr;
+}
+
+void DeleteTwoPassFiles(IUnknown* pObject, unsigned videoStreamCount, unsigned audioStreamCount)
+{
+    if (!pObject)
+        return;
+    for (unsigned i = 0; i < videoStreamCount; ++i)
+        DeleteTwoPassFile(pObject, "video.stream.codec", "video.encoder.name", i);
+    for (unsigned i = 0; i < audioStreamCount; ++i)
+        DeleteTwoPassFile(pObject, "audio.stream.codec", "audio.encoder.name", i);
+}
 } // namespace KDHelper
+
+HRESULT GetSubtitleOptionFromVariant(const VARIANT& value, IKMTranscoderOptionSubtitle** ppOption)
+{
+    return CComUtils::CopyVariantToComPointer(&value, ppOption);
+}

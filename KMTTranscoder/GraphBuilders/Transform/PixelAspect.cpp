@@ -1,0 +1,72 @@
+#include "KMTTranscoder/GraphBuilders/Transform/PixelAspect.h"
+
+#include <numeric>
+
+namespace
+{
+struct Aspect
+{
+    DWORD x, y;
+    bool operator==(const Aspect&) const = default;
+};
+
+// Standard definition: the picture is a little narrower than the lines, which no calculation gives.
+constexpr struct
+{
+    DWORD width, height;
+    Aspect display, pixel;
+} PixelAspectTable[] = {
+    {720, 576, {4, 3}, {12, 11}},  {720, 480, {4, 3}, {10, 11}},  {720, 576, {16, 9}, {16, 11}},
+    {540, 576, {4, 3}, {16, 11}},  {720, 480, {16, 9}, {40, 33}}, {540, 480, {4, 3}, {40, 33}},
+    {480, 576, {16, 9}, {24, 11}}, {480, 480, {16, 9}, {20, 11}}, {480, 576, {4, 3}, {18, 11}},
+    {480, 480, {4, 3}, {15, 11}},  {540, 576, {16, 9}, {64, 33}}, {540, 480, {16, 9}, {160, 99}},
+};
+
+// A ratio with a zero in it stays as it is.
+template <class T> void Reduce(T& x, T& y)
+{
+    if (!x || !y)
+        return;
+    const T divisor = std::gcd(x, y);
+    x /= divisor;
+    y /= divisor;
+}
+} // namespace
+
+void DisplayToPixelAspect(DWORD width, DWORD height, DWORD displayX, DWORD displayY, DWORD* pPixelX, DWORD* pPixelY)
+{
+    Reduce(displayX, displayY);
+    for (const auto& row : PixelAspectTable)
+    {
+        if (row.width == width && row.height == height && row.display == Aspect{displayX, displayY})
+        {
+            *pPixelX = row.pixel.x;
+            *pPixelY = row.pixel.y;
+            return;
+        }
+    }
+    ULONGLONG x = ULONGLONG(height) * displayX, y = ULONGLONG(width) * displayY;
+    Reduce(x, y);
+    for (; x > 255 || y > 255; x /= 2)
+        y /= 2;
+    *pPixelX = x ? static_cast<DWORD>(x) : 1;
+    *pPixelY = y ? static_cast<DWORD>(y) : 1;
+}
+
+void PixelToDisplayAspect(DWORD width, DWORD height, DWORD pixelX, DWORD pixelY, DWORD* pDisplayX, DWORD* pDisplayY)
+{
+    Reduce(pixelX, pixelY);
+    for (const auto& row : PixelAspectTable)
+    {
+        if (row.width == width && row.height == height && row.pixel == Aspect{pixelX, pixelY})
+        {
+            *pDisplayX = row.display.x;
+            *pDisplayY = row.display.y;
+            return;
+        }
+    }
+    ULONGLONG x = ULONGLONG(width) * pixelX, y = ULONGLONG(height) * pixelY;
+    Reduce(x, y);
+    *pDisplayX = static_cast<DWORD>(x);
+    *pDisplayY = static_cast<DWORD>(y);
+}
