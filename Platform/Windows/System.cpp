@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <fstream>
 #include <map>
 #include <thread>
 #include <unistd.h>
@@ -86,9 +87,20 @@ static const ModuleRegistration kernel({L"Kernel32.dll",
                                         {{"IsWow64Process", reinterpret_cast<FARPROC>(&IsWow64Process)},
                                          {"GetNativeSystemInfo", reinterpret_cast<FARPROC>(&GetNativeSystemInfo)}}});
 
+// For a debugger alone: whoever runs a program has no use for it.
+static bool IsDebugged()
+{
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);)
+    {
+        if (line.starts_with("TracerPid:"))
+            return std::atoi(line.c_str() + 10) != 0;
+    }
+    return false;
+}
 void OutputDebugStringW(LPCWSTR text)
 {
-    if (text)
+    if (text && IsDebugged())
         fputs(Utf8FromWide(text).c_str(), stderr);
 }
 
