@@ -16,7 +16,8 @@ struct Estimate
 
 double ToBytes(LONG bitrate)
 {
-    return bitrate / 8; // whole bytes
+    const LONG wholeBytes = bitrate / 8;
+    return wholeBytes;
 }
 
 void Write(const Estimate& estimate, ULONG* pMinimum, ULONG* pMaximum, ULONG* pExpected)
