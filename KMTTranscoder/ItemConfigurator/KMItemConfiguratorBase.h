@@ -51,7 +51,10 @@ protected:
     template <class Item, class... Source>
     HRESULT AddChild(LONG insertBefore, const wchar_t* label, const Source&... source);
 
-    void SetText(const wchar_t* key, const std::wstring& text) { m_MetaData.SetMetaDataValue(key, CComVariant(text)); }
+    void SetText(const wchar_t* key, const std::wstring& text)
+    {
+        m_MetaData.SetMetaDataValue(key, CComVariant(text.c_str()));
+    }
     template <class Option> HRESULT AddOption(const wchar_t* key)
     {
         return AddOption<Option>(key, [](Option&) { return S_OK; });
