@@ -1,0 +1,314 @@
+// The subtitle engine "KaSubtitle.dll": text formats come out as SubRip text, VobSub as the pictures of a DVD.
+#include "Components/Media/Library.h"
+
+#include <BuiltInModules.h>
+#include <KavoServices.h>
+
+#include <algorithm>
+#include <deque>
+
+namespace Services
+{
+namespace
+{
+constexpr char Formats[] = "srt,ass,webvtt,microdvd,subviewer,subviewer1,sami,realtext,jacosub,mpl2,mpsub,pjs,stl,"
+                           "vplayer,aqtitle,vobsub,mpeg"; // the last holds the pictures of VobSub
+constexpr size_t LongestItem = 1 << 20;                   // bytes
+constexpr double DefaultDuration = 3000;                  // milliseconds, where a file doesn't tell
+constexpr double LastTime = 1e12;                         // milliseconds
+
+struct Item : KaSubtitleItem
+{
+    explicit Item(std::wstring words, std::vector<BYTE> binary = {}) : m_binary(std::move(binary))
+    {
+        text = std::move(words);
+        data = m_binary.data();
+        size = static_cast<LONGLONG>(m_binary.size());
+    }
+
+private:
+    const std::vector<BYTE> m_binary;
+};
+
+struct Event
+{
+    double start = 0, duration = 0; // in the unit of the file; 0: unknown
+    std::wstring text;
+    std::vector<BYTE> picture; // empty: a text
+};
+
+// ------------------------------------------------------------------------------------------------------------ files
+struct Subtitle : AVSubtitle
+{
+    Subtitle() : AVSubtitle() {}
+    ~Subtitle() { avsubtitle_free(this); }
+    Subtitle(const Subtitle&) = delete;
+    Subtitle& operator=(const Subtitle&) = delete;
+};
+
+class Decoder
+{
+public:
+    explicit Decoder(const AVStream& stream)
+    {
+        // Texts of old files are in the Western code page.
+        for (const char* const charset : {static_cast<const char*>(nullptr), "CP1252"})
+        {
+            const AVCodec* const codec = avcodec_find_decoder(stream.codecpar->codec_id);
+            Media::Check(codec ? 0 : AVERROR_DECODER_NOT_FOUND);
+            Media::CodecPtr decoder = Media::NewCodec(codec);
+            Media::Check(avcodec_parameters_to_context(decoder.get(), stream.codecpar));
+            decoder->pkt_timebase = stream.time_base;
+            Media::Dictionary options;
+            if (charset && codec->id != AV_CODEC_ID_DVD_SUBTITLE)
+                options.Set("sub_charenc", charset);
+            Media::Check(avcodec_open2(decoder.get(), codec, &options));
+            m_decoders.push_back(std::move(decoder));
+        }
+        const AVCodec* const subRip = avcodec_find_encoder(AV_CODEC_ID_SUBRIP);
+        m_encoder = Media::NewCodec(subRip);
+        m_encoder->time_base = {1, 1000};
+        if (const int size = m_decoders[0]->subtitle_header_size; size > 0)
+        {
+            m_encoder->subtitle_header = static_cast<uint8_t*>(av_mallocz(static_cast<size_t>(size) + 1));
+            Media::Check(m_encoder->subtitle_header ? 0 : AVERROR(ENOMEM));
+            memcpy(m_encoder->subtitle_header, m_decoders[0]->subtitle_header, static_cast<size_t>(size));
+            m_encoder->subtitle_header_size = size;
+            Media::Check(avcodec_open2(m_encoder.get(), subRip, nullptr));
+        }
+    }
+
+    bool Decode(AVPacket& packet, Subtitle& out)
+    {
+        return std::ranges::any_of(m_decoders, [&](const Media::CodecPtr& decoder) {
+            int got = 0;
+            return avcodec_decode_subtitle2(decoder.get(), &out, &got, &packet) >= 0 && got;
+        });
+    }
+    std::wstring GetText(const Subtitle& subtitle)
+    {
+        m_buffer.resize(LongestItem);
+        const int size = avcodec_encode_subtitle(m_encoder.get(), m_buffer.data(), LongestItem, &subtitle);
+        return size > 0 ? WideFromUtf8({reinterpret_cast<const char*>(m_buffer.data()), static_cast<size_t>(size)})
+                        : std::wstring();
+    }
+
+private:
+    std::vector<Media::CodecPtr> m_decoders;
+    Media::CodecPtr m_encoder;
+    std::vector<uint8_t> m_buffer;
+};
+
+struct Track
+{
+    std::vector<Event> events;
+    std::vector<BYTE> header; // of a VobSub index
+    double unit = 1;          // milliseconds
+    bool countsFrames = false;
+
+    double stretch = 1;
+    LONGLONG delay = 0, begin = 0, end = 0;
+    size_t target = 0; // the track that gives out these events
+
+    struct Timed
+    {
+        LONGLONG start, end;
+        const Event* event;
+    };
+    std::vector<Timed> queue; // what this track gives out, made at the first reading
+    size_t next = 0;
+    bool isQueued = false;
+};
+
+void ReadTrack(const std::wstring& path, Track& track)
+{
+    Media::Dictionary options;
+    options.Set("format_whitelist", Formats);
+    options.Set("protocol_whitelist", "file");
+    AVFormatContext* context = nullptr;
+    // An index names its pictures by its own path, so the library opens the files.
+    Media::Check(avformat_open_input(&context, ("file:" + Utf8FromWide(path)).c_str(), nullptr, &options));
+    const std::unique_ptr<AVFormatContext, Media::LibraryDeleter<avformat_close_input>> file(context);
+    const bool hasSubtitles = file->nb_streams && file->streams[0]->codecpar->codec_type == AVMEDIA_TYPE_SUBTITLE;
+    Media::Check(hasSubtitles ? 0 : AVERROR_STREAM_NOT_FOUND);
+    // Of several languages the first.
+    for (unsigned i = 1; i < file->nb_streams; ++i)
+        file->streams[i]->discard = AVDISCARD_ALL;
+    const AVStream& stream = *file->streams[0];
+    const AVCodecParameters& parameters = *stream.codecpar;
+    const bool isPicture = parameters.codec_id == AV_CODEC_ID_DVD_SUBTITLE;
+    track.unit = av_q2d(stream.time_base) * 1000;
+    track.countsFrames = parameters.codec_id == AV_CODEC_ID_MICRODVD;
+    if (isPicture)
+        track.header.assign(parameters.extradata, parameters.extradata + parameters.extradata_size);
+
+    Decoder decoder(stream);
+    for (const PacketPtr packet = Media::NewPacket(); av_read_frame(file.get(), packet.get()) >= 0;
+         av_packet_unref(packet.get()))
+    {
+        Subtitle subtitle;
+        if (packet->stream_index != 0 || packet->pts == AV_NOPTS_VALUE || packet->size <= 0 ||
+            static_cast<size_t>(packet->size) > LongestItem || !decoder.Decode(*packet, subtitle))
+            continue;
+        Event event{static_cast<double>(packet->pts), static_cast<double>(packet->duration), {}, {}};
+        if (!isPicture)
+            event.text = decoder.GetText(subtitle);
+        else
+        {
+            event.picture.assign(packet->data, packet->data + packet->size);
+            if (subtitle.end_display_time > 0 && subtitle.end_display_time < UINT32_MAX)
+                event.duration = subtitle.end_display_time / track.unit;
+        }
+        if (!event.text.empty() || isPicture)
+            track.events.push_back(std::move(event));
+    }
+}
+
+// ----------------------------------------------------------------------------------------------------------- engine
+// Any thread may call. Settings make the tracks start from their first event again.
+class Engine final : public IKaSubtitleEngine
+{
+public:
+    void Destroy() override { delete this; }
+
+    bool Open(const WCHAR* path, LONG) override
+    {
+        if (!path)
+            return false;
+        return SUCCEEDED(Guarded([&] {
+            std::wstring local = path;
+            if (UrlIsW(path, URLIS_FILEURL) && FAILED(PathCreateFromUrl(path, &local)))
+                return E_INVALIDARG;
+            Track track;
+            ReadTrack(local, track);
+            const std::lock_guard lock(m_lock);
+            track.target = m_tracks.size();
+            m_tracks.push_back(std::move(track));
+            return S_OK;
+        }));
+    }
+    void GetTrackCount(LONG* count) override
+    {
+        const std::lock_guard lock(m_lock);
+        if (count)
+            *count = static_cast<LONG>(m_tracks.size());
+    }
+
+    bool GetNextItem(LONGLONG track, LONGLONG* start, LONGLONG* duration, KaSubtitleItem** item) override
+    {
+        if (!start || !duration || !item)
+            return false;
+        *item = nullptr;
+        const std::lock_guard lock(m_lock);
+        Track* const found = Find(track);
+        return found && Guarded([&] {
+                            if (!found->isQueued)
+                                Queue(*found, static_cast<size_t>(track));
+                            if (found->next == found->queue.size())
+                                return S_FALSE;
+                            const Track::Timed& next = found->queue[found->next];
+                            *item = new Item(next.event->text, next.event->picture);
+                            *start = next.start;
+                            *duration = next.end - next.start;
+                            ++found->next;
+                            return S_OK;
+                        }) == S_OK;
+    }
+    bool GetHeaderItem(LONG track, KaSubtitleItem** item) override
+    {
+        if (!item)
+            return false;
+        *item = nullptr;
+        const std::lock_guard lock(m_lock);
+        const Track* const found = Find(track);
+        return found && !found->header.empty() &&
+               SUCCEEDED(Guarded([&] { return *item = new Item({}, found->header), S_OK; }));
+    }
+
+    void SetTimeDelay(LONG track, LONG, LONGLONG delay) override
+    {
+        Change(track, [&](Track& changed) { changed.delay = delay; });
+    }
+    // For files that count frames: the one that was opened last.
+    void SetFrameRate(float rate) override
+    {
+        LONG count = 0;
+        GetTrackCount(&count);
+        Change(count - 1, [&](Track& last) {
+            if (last.countsFrames && rate > 0)
+                last.unit = 1000 / static_cast<double>(rate);
+        });
+    }
+    void SetFramerateConversion(LONG track, LONG, float from, float to) override
+    {
+        Change(track, [&](Track& changed) {
+            if (from > 0 && to > 0)
+                changed.stretch = static_cast<double>(from) / static_cast<double>(to);
+        });
+    }
+    void SetTimeRange(LONG targetTrack, LONG newTrack, LONGLONG begin, LONGLONG end) override
+    {
+        Change(newTrack, [&](Track& changed) {
+            changed.begin = begin;
+            changed.end = end;
+            if (Find(targetTrack))
+                changed.target = static_cast<size_t>(targetTrack);
+        });
+    }
+
+private:
+    Track* Find(LONGLONG track)
+    {
+        return track >= 0 && static_cast<size_t>(track) < m_tracks.size() ? &m_tracks[static_cast<size_t>(track)]
+                                                                          : nullptr;
+    }
+    template <class Function> void Change(LONG track, const Function& change)
+    {
+        const std::lock_guard lock(m_lock);
+        if (Track* const found = Find(track))
+            change(*found);
+        for (Track& other : m_tracks)
+            other.isQueued = false;
+    }
+    void Queue(Track& target, size_t index)
+    {
+        target.queue.clear();
+        for (const Track& track : m_tracks)
+        {
+            if (track.target != index)
+                continue;
+            for (const Event& event : track.events)
+            {
+                const double scale = track.unit * track.stretch;
+                const double start = event.start * scale + static_cast<double>(track.delay);
+                const double end = start + (event.duration > 0 ? event.duration * scale : DefaultDuration);
+                const auto limit = [&](double time) {
+                    const double last = track.end > 0 ? static_cast<double>(track.end) : LastTime;
+                    return static_cast<LONGLONG>(
+                        std::clamp(time, std::min(static_cast<double>(track.begin), last), last));
+                };
+                if (limit(start) < limit(end))
+                    target.queue.push_back({limit(start), limit(end), &event});
+            }
+        }
+        std::ranges::stable_sort(target.queue, {}, &Track::Timed::start);
+        target.next = 0;
+        target.isQueued = true;
+    }
+
+    std::mutex m_lock;
+    std::deque<Track> m_tracks; // queues point into them
+};
+
+LONG CreateKaSubtitle(IKaSubtitleEngine** engine)
+{
+    if (engine)
+        *engine = new (std::nothrow) Engine;
+    return engine && *engine;
+}
+
+const ModuleRegistration library({L"KaSubtitle.dll",
+                                  {{"CreateKaSubtitle", reinterpret_cast<FARPROC>(&CreateKaSubtitle)}},
+                                  {}});
+} // namespace
+} // namespace Services

@@ -1,0 +1,120 @@
+#include "Support/TempFolder.h"
+
+#include <KavoServices.h>
+
+#include <gtest/gtest.h>
+
+#include <memory>
+
+namespace
+{
+using namespace std::string_literals;
+
+class Subtitles : public testing::Test
+{
+protected:
+    Subtitles()
+    {
+        const HMODULE library = LoadLibraryW(L"KaSubtitle.dll");
+        const auto create = reinterpret_cast<CreateKaSubtitleFunction>(GetProcAddress(library, "CreateKaSubtitle"));
+        EXPECT_NE(create(&engine), 0);
+    }
+    ~Subtitles() override { engine->Destroy(); }
+
+    bool Open(std::wstring_view name, std::string_view text)
+    {
+        return engine->Open(folder.Write(name, text).c_str(), 0);
+    }
+    // "1000+500 text; …"
+    std::string ReadAll(LONGLONG track)
+    {
+        std::string all;
+        LONGLONG start = 0, duration = 0;
+        for (KaSubtitleItem* item = nullptr; engine->GetNextItem(track, &start, &duration, &item);)
+        {
+            const std::unique_ptr<KaSubtitleItem> owned(item);
+            EXPECT_TRUE(item->receiverOwns);
+            all += std::to_string(start) + "+" + std::to_string(duration) + " " + Utf8FromWide(item->text) +
+                   std::string(reinterpret_cast<const char*>(item->data), static_cast<size_t>(item->size)) + "; ";
+        }
+        return all;
+    }
+
+    const TempFolder folder;
+    IKaSubtitleEngine* engine = nullptr;
+};
+
+TEST_F(Subtitles, ComeAsTextFromAllTextFormats)
+{
+    const struct
+    {
+        const wchar_t* name;
+        std::string text, events;
+    } files[] = {
+        {L"a.srt", "1\n00:00:01,000 --> 00:00:01,500\n<i>Größe</i>\nzwei\n\n2\n00:00:03,000 --> 00:00:04,000\nend\n",
+         "1000+500 <i>Größe</i>\r\nzwei; 3000+1000 end; "},
+        {L"western.srt",
+         "1\n00:00:01,000 --> 00:00:01,500\nGr\xF6\xDF"
+         "e\n",
+         "1000+500 Größe; "},
+        {L"a.ass",
+         "[Script Info]\nScriptType: v4.00+\n\n[Events]\nFormat: Layer, Start, End, Style, Name, MarginL, MarginR, "
+         "MarginV, Effect, Text\nDialogue: 0,0:00:01.00,0:00:02.00,Default,,0,0,0,,{\\pos(1,2)}a, b\n",
+         "1000+1000 a, b; "},
+        {L"a.vtt", "WEBVTT\n\n00:01.000 --> 00:02.000\ntext\n", "1000+1000 text; "},
+        {L"a.sub", "{25}{50}one|two\n{75}{100}three\n{125}{150}four\n", ""},
+    };
+    for (LONG track = 0; const auto& file : files)
+    {
+        ASSERT_TRUE(Open(file.name, file.text)) << file.events;
+        if (file.events.empty()) // counts frames
+        {
+            engine->SetFrameRate(25);
+            EXPECT_EQ(ReadAll(track), "1000+1000 one\r\ntwo; 3000+1000 three; 5000+1000 four; ");
+        }
+        else
+            EXPECT_EQ(ReadAll(track), file.events);
+        ++track;
+    }
+    EXPECT_FALSE(Open(L"b.srt", "no subtitles at all"));
+    EXPECT_FALSE(engine->Open(L"/none.srt", 0));
+    LONG count = 0;
+    engine->GetTrackCount(&count);
+    EXPECT_EQ(count, 5);
+}
+
+TEST_F(Subtitles, AreMovedStretchedCutAndContinued)
+{
+    ASSERT_TRUE(Open(L"a.srt", "1\n00:00:01,000 --> 00:00:02,000\na\n\n2\n00:00:10,000 --> 00:00:12,000\nb\n"));
+    ASSERT_TRUE(Open(L"b.srt", "1\n00:00:04,000 --> 00:00:06,000\nc\n\n2\n00:00:20,000 --> 00:00:21,000\nd\n"));
+    engine->SetFramerateConversion(0, 0, 25, 50);
+    engine->SetTimeDelay(0, 0, 100);
+    engine->SetTimeRange(0, 0, 700, 0);
+    EXPECT_EQ(ReadAll(0), "700+400 a; 5100+1000 b; ");
+    engine->SetTimeRange(0, 1, 0, 5500);
+    EXPECT_EQ(ReadAll(0), "700+400 a; 4000+1500 c; 5100+1000 b; ");
+    EXPECT_EQ(ReadAll(1), "");
+}
+
+TEST_F(Subtitles, ComeAsPicturesFromVobSub)
+{
+    // Two lines of one colour, shown for 88 units of 1024/90 milliseconds.
+    const std::string picture = "\0\x26\0\x08\0\x01\0\x01" // size, commands, lines
+                                "\0\0\0\x20\x03\x32\x10\x04\xFF\xFF\x05\0\0\x07\0\0\x01\x06\0\x04\0\x06\x01\xFF" // show
+                                "\0\x58\0\x20\x02\xFF"s;                                                         // hide
+    ASSERT_EQ(picture.size(), 0x26u);
+    const std::string packet = "\0\0\x01\xBA\x44\0\x04\0\x04\x01\x01\x89\xC3\xF8"
+                               "\0\0\x01\xBD\0"s +
+                               static_cast<char>(picture.size() + 9) + "\x81\x80\x05\x21\0\x01\0\x01\x20"s + picture;
+    folder.Write(L"a.sub", packet);
+    const std::string header = "# VobSub index file, v7 (do not modify this line!)\nsize: 720x576\n";
+    ASSERT_TRUE(Open(L"a.idx", header + "id: en, index: 0\ntimestamp: 00:00:02:000, filepos: 000000000\n"));
+    EXPECT_TRUE(ReadAll(0) == "2000+1001 " + picture + "; ");
+    KaSubtitleItem* item = nullptr;
+    ASSERT_TRUE(engine->GetHeaderItem(0, &item));
+    const std::unique_ptr<KaSubtitleItem> owned(item);
+    EXPECT_TRUE(
+        std::string(reinterpret_cast<const char*>(item->data), static_cast<size_t>(item->size)).find("size: 720x576") !=
+        std::string::npos);
+}
+} // namespace
