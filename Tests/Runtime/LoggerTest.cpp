@@ -184,6 +184,19 @@ TEST(Logger, AsksOnceForARememberedAnswer)
     EXPECT_NE(logger.service->dumps[0].thread, 0);
 }
 
+TEST(Logger, LinesStandInForQuestionsAndDumps)
+{
+    RecordingLogger logger;
+    logger.service->onlyLines = true;
+    logger.OnNewThread([] {
+        IKMRuntimeLoggerAPI& api = *GetThreadLoggerAPI();
+        EXPECT_EQ(api.AskQuestion(Severity::Error, L"c", L"f", 1, L"F", nullptr, nullptr, 7, true), 7);
+        api.LogWithDump(Severity::Critical, L"c", L"f", 1, L"F", L"Crash", 5);
+    });
+    EXPECT_EQ(logger.Messages(), (Strings{L"Cannot ask question: <null>", L"Crash <a dump could not be created>"}));
+    EXPECT_EQ(logger.service->lines.back().thread, 5);
+}
+
 TEST(Logger, TextsOfValues)
 {
     enum class State : LONG

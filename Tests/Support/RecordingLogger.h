@@ -21,6 +21,12 @@ struct LogLine
 class RecordingService : public FakeObject<IKMRuntimeLogger, IKMRuntimeLoggerQuestion, IKMRuntimeLoggerDump>
 {
 public:
+    HRESULT _InternalQueryInterface(REFIID id, void** out)
+    {
+        return FakeObject::_InternalQueryInterface(
+            onlyLines && id != IUnknown::iid && id != IKMRuntimeLogger::iid ? IID_NULL : id, out);
+    }
+
     static std::wstring Plain(BSTR text) { return text ? text : L""; }
 
     HRESULT Log(LONG severity, BSTR category, LONG, LONG thread, BSTR file, LONG, BSTR function, BSTR message) override
@@ -62,6 +68,7 @@ public:
     std::vector<std::pair<std::wstring, ULONGLONG>> profiles;
     std::vector<std::wstring> variables;
     LONG questions = 0;
+    bool onlyLines = false; // takes neither questions nor dumps
 };
 
 // The service while the object lives. Each thread looks for a logger once, so what is to be recorded runs on a new one.
