@@ -187,7 +187,10 @@ void Transcode(const Arguments& arguments)
     CComPtr<IKMTranscoderSource> source;
     Check(transcoder->GetSource(&source), L"the engine takes no sources");
     const auto files = Configurator<IKMTranscoderConfiguratorSourceFilesList>(source.p, KMT_CONFIGURATOR_SOURCE_FILESLIST);
-    Check(files->AddFile(-1, CComBSTR(arguments.input)), arguments.input + L": no media file that can be read");
+    // An existing file is named by its full path: "a: b.flac" would read as a URL.
+    const std::wstring input =
+        PathFileExistsW(arguments.input.c_str()) ? GetFullPathName(arguments.input) : arguments.input;
+    Check(files->AddFile(-1, CComBSTR(input)), arguments.input + L": no media file that can be read");
     CComPtr<IKMTranscoderItemConfigurator> root, item;
     CComBSTR itemName;
     Check(transcoder->GetItemConfigurator(&root), L"the engine lists no items");
