@@ -7,10 +7,10 @@
 #include "KMTTranscoder/GraphBuilders/KMTTranscoderDirectShowGraphFactoryRegistry.h"
 
 #include <atomic>
-#include <optional>
 #include <string>
 
 class CTranscoderProgress;
+struct IDataFlowControl;
 struct IKMTranscoderController;
 
 class CKMItemProcessorBase
@@ -41,6 +41,9 @@ public:
     // be changed nor deleted.
     bool IsTargetFileOpened() const { return m_bTargetFileOpened; }
 
+    // An error of the Windows Media writer, told on the writer's thread: ends the wait.
+    void OnWMError(HRESULT hrError);
+
 protected:
     // Builds the item's graph from the source on and ends it with BuildEncoderPart.
     virtual HRESULT OnCreateCustomGraph() { return S_OK; }
@@ -61,7 +64,7 @@ protected:
 
     CComPtr<IGraphBuilder> m_pGraphBuilder;
     CComPtr<IBaseFilter> m_pFileWriter; // the sink
-    std::optional<CGraphFactoryRegistryHolder> m_pGraphFactoryRegistry;
+    CGraphFactoryRegistryHolder m_pGraphFactoryRegistry;
     CComPtr<IKMTranscoderItemConfigurator> m_pItemToTranscode;
     CComBSTR m_bstrProfileType;
     CProfileWrapper m_profileWrapper;
@@ -73,5 +76,27 @@ protected:
     std::wstring m_strTargetFilePath;
 
 private:
+    bool IsTwoPassAac() const;
+    HRESULT BindTarget();
+    HRESULT PrepareFirstAacPass();
+    HRESULT PrepareLastAacPass();
+    HRESULT PrepareKavoDigitalSecondPass();
+    HRESULT RunFrom(LONGLONG position); // in the stopped graph
+    HRESULT SetAudioEncoderPass(LONG pass);
+    HRESULT WriteBackMetadata();
+
+    HRESULT HandleErrorAbort(HRESULT hrError);
+    bool GetInnerMuxerPosition(LONGLONG* position);
+    // True when a Windows Media encode hasn't moved for more than 18 seconds.
+    bool OnAsfMuxerDeadlockCheck();
+    CComPtr<IDataFlowControl> FindDataFlowControl();
+
+    CComPtr<IStream> m_pOutputStream; // the client's, in place of the target file
     bool m_bTargetFileOpened = false;
+    // Temporary files of an encode in two passes: what the first one writes, and what the encoder notes for the second.
+    std::wstring m_strPassFilePath, m_strStatisticsFilePath;
+    std::atomic<HRESULT> m_hrInternalError{S_OK};
+    LONGLONG m_llLastPosition = 0;
+    DWORD m_dwLastPositionTick = 0;
+    int m_nHangCount = 0;
 };

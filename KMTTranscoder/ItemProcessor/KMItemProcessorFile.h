@@ -3,6 +3,11 @@
 
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDirectShow.h"
 
+struct StreamLanguage
+{
+    std::wstring code, name;
+};
+
 class CKMItemProcessorFile : public CKMItemProcessorDirectShow
 {
 public:
@@ -13,5 +18,11 @@ protected:
     HRESULT OnCreateCustomGraph() override;
 
 private:
+    // Replaces the source's pins by those that the item and its profile choose, in the item's order; the languages
+    // stand beside the pins.
+    HRESULT SelectStreams(PinList& videoPinList, PinList& audioPinList, PinList& subpicturePinList,
+                          std::vector<StreamLanguage>& audioLanguages,
+                          std::vector<StreamLanguage>& subpictureLanguages);
+
     std::wstring m_strSourceUri;
 };

@@ -1,0 +1,224 @@
+#include "KMTTranscoder/ItemProcessor/KMItemProcessorFile.h"
+
+#include "KMTTranscoder/Helper/KMTObjectInfo.h"
+#include "KMTTranscoder/ItemConfigurator/ItemTree.h"
+#include "KMTTranscoder/Options/OptionContainer.h"
+#include "KMTTranscoder/System/Iso639LanguageTable.h"
+#include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
+#include "Runtime/Foundation.h"
+#include "Runtime/KMFUri.h"
+#include "Runtime/ObjectMediaType.h"
+
+#include <KavoFilters.h>
+
+#include <algorithm>
+
+namespace
+{
+// A stream of the source that may go to the encoder.
+struct StreamSelectionEntry
+{
+    CComPtr<IPin> pin;
+    LONG order = 0;
+    StreamLanguage language{};
+};
+using Streams = std::vector<StreamSelectionEntry>;
+
+// Takes the first pin of a list; null when it is empty.
+CComPtr<IPin> TakePin(PinList& pins)
+{
+    if (pins.empty())
+        return nullptr;
+    const CComPtr<IPin> pin = pins.front();
+    pins.erase(pins.begin());
+    return pin;
+}
+
+// What a stream's node says about it.
+HRESULT ReadStreamNode(IKMTranscoderItemConfigurator* node, std::wstring& type, LONG& used, StreamSelectionEntry& entry)
+{
+    CComPtr<IKMCFPropertyView> metaData;
+    CComBSTR text;
+    KM_TRY(node->GetItemMetaData(&metaData));
+    KM_TRY(GetMetaDataValue(metaData, KMT_METADATA_ITEM_TYPE, &text));
+    type = text.Text();
+    if (type != KMT_ITEM_TYPE_STREAMVIDEO && SUCCEEDED(GetMetaDataValue(metaData, KMT_METADATA_STREAMLANGUAGE, &text)))
+        entry.language.code = text.Text();
+
+    CComPtr<IKMTranscoderOptionUseItem> useItem;
+    KM_TRY(GetOptionById(node, KMT_OPTION_USEITEM, &useItem));
+    KM_TRY(useItem->GetUseItem(&used));
+    CComPtr<IKMTranscoderOptionSetOrder> setOrder;
+    return SUCCEEDED(GetOptionById(node, KMT_OPTION_SETORDER, &setOrder)) ? setOrder->GetOrder(&entry.order) : S_OK;
+}
+
+// External subtitles have no node; their pins tell the language themselves.
+StreamSelectionEntry DescribePin(IPin* pin)
+{
+    StreamSelectionEntry entry{.pin = pin};
+    const WCHAR *language = nullptr, *name = nullptr;
+    const CComQIPtr<KavoDigital::IKDLanguage> texts(pin);
+    if (texts && SUCCEEDED(texts->GetLanguageInfo(&language, &name)))
+    {
+        entry.language = {language ? language : L"", name ? name : L""};
+    }
+    return entry;
+}
+
+// Writes the language to the input that the pin is connected to.
+HRESULT SetStreamLanguage(IPin* pPin, const StreamLanguage& language)
+{
+    CComPtr<IPin> input;
+    CComPtr<KavoDigital::IKDLanguage> target;
+    KM_TRY(DirectShowHelper::GetConnectedPin(pPin, &input));
+    KM_TRY(input.QueryInterface(&target));
+    const Iso639LanguageRecord* const record = Iso639LanguageTable::FindByCode(language.code);
+    if (!record)
+        return E_FAIL;
+    const wchar_t* const code = record->GetAlpha3Code();
+    return target->SetLanguageInfo(code, language.name.empty() ? code : language.name.c_str());
+}
+} // namespace
+
+CKMItemProcessorFile::CKMItemProcessorFile(CTranscoderProgress* pProgress,
+                                           IKMTranscoderItemConfigurator* pItemToTranscode, const wchar_t* wszSourceUri,
+                                           const wchar_t* wszTargetFilePath)
+    : CKMItemProcessorDirectShow(pProgress, pItemToTranscode, wszTargetFilePath),
+      m_strSourceUri(wszSourceUri && wszTargetFilePath ? wszSourceUri : L"")
+{
+}
+
+HRESULT CKMItemProcessorFile::OnCreateCustomGraph()
+{
+    if (m_strSourceUri.empty())
+        return E_UNEXPECTED;
+    const auto cannotUseSource = [this](HRESULT hr) {
+        m_pProgress->SetErrorCode(KMT_Error_CannotUseSource);
+        return hr;
+    };
+    const auto uri = CKMFUri::Create(m_strSourceUri.c_str());
+    if (!uri || (uri->m_bLocalFile && !PathFileExistsW(uri->m_strLocalPath.c_str())))
+        return cannotUseSource(E_FAIL);
+    CComPtr<IKMRTTObjectInfo> pObjectInfo;
+    const std::wstring mediaType = CObjectMediaType::FromUri(m_strSourceUri.c_str()).Serialize();
+    if (FAILED(
+            CreateObjectInfoFromSource(m_strSourceUri.c_str(), nullptr, nullptr, mediaType.c_str(), 0, &pObjectInfo)))
+        return cannotUseSource(E_FAIL);
+
+    CComPtr<IKMTranscoderOptions> pOptions;
+    PinList videoPinList, audioPinList, subpicturePinList;
+    std::vector<StreamLanguage> audioLanguages, subpictureLanguages;
+    HRESULT hr = m_pItemToTranscode->GetItemOptions(&pOptions);
+    if (SUCCEEDED(hr))
+        hr = m_pGraphFactoryRegistry->BuildSourceGraph(pOptions, pObjectInfo, m_profileWrapper, m_pGraphBuilder,
+                                                       videoPinList, audioPinList, subpicturePinList);
+    if (SUCCEEDED(hr))
+        hr = SelectStreams(videoPinList, audioPinList, subpicturePinList, audioLanguages, subpictureLanguages);
+    m_nVideoStreamCount = static_cast<ULONG>(videoPinList.size());
+    m_nAudioStreamCount = static_cast<ULONG>(audioPinList.size());
+    if (SUCCEEDED(hr) && videoPinList.empty() && audioPinList.empty())
+        hr = E_FAIL;
+    if (SUCCEEDED(hr))
+        hr = m_pGraphFactoryRegistry->AppendTransformGraph(pOptions, pObjectInfo, m_profileWrapper, m_pGraphBuilder,
+                                                           videoPinList, audioPinList);
+    if (FAILED(hr))
+        return cannotUseSource(hr);
+
+    hr = KM_CALL(BuildEncoderPart(pOptions, pObjectInfo, videoPinList, audioPinList, subpicturePinList));
+    if (FAILED(hr))
+    {
+        m_pProgress->SetErrorCode(KMT_Error_BuildEncoderGraph);
+        return hr;
+    }
+    if (KMRuntimeLogger::IsLoggerAvailable())
+    {
+        std::wstring description;
+        DirectShowHelper::GetGraphDescription(m_pGraphBuilder, description);
+        KM_LOG(Info, L"Graph: %s", description);
+    }
+    if (IsProfileType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC))
+    {
+        for (size_t i = 0; i < std::min(audioPinList.size(), audioLanguages.size()); ++i)
+            SetStreamLanguage(audioPinList[i], audioLanguages[i]);
+        for (size_t i = 0; i < std::min(subpicturePinList.size(), subpictureLanguages.size()); ++i)
+            SetStreamLanguage(subpicturePinList[i], subpictureLanguages[i]);
+    }
+    return S_OK;
+}
+
+HRESULT CKMItemProcessorFile::SelectStreams(PinList& videoPinList, PinList& audioPinList, PinList& subpicturePinList,
+                                            std::vector<StreamLanguage>& audioLanguages,
+                                            std::vector<StreamLanguage>& subpictureLanguages)
+{
+    Streams video, audio, subpicture;
+    const struct
+    {
+        const wchar_t* type;
+        PinList& pins;
+        Streams& streams;
+        bool endUnused; // in a null renderer
+    } kinds[] = {
+        {KMT_ITEM_TYPE_STREAMVIDEO, videoPinList, video, true},
+        {KMT_ITEM_TYPE_STREAMAUDIO, audioPinList, audio, true},
+        {KMT_ITEM_TYPE_STREAMSUBPICTURE, subpicturePinList, subpicture, false},
+    };
+    LONG count = 0;
+    KM_TRY(m_pItemToTranscode->GetChildCount(&count));
+    for (LONG i = 0; i < count; ++i)
+    {
+        CComBSTR name;
+        CComPtr<IKMTranscoderItemConfigurator> node;
+        std::wstring type;
+        LONG used = 0;
+        StreamSelectionEntry entry;
+        KM_TRY(m_pItemToTranscode->GetChildName(i, &name));
+        KM_TRY(m_pItemToTranscode->GetChild(name, &node));
+        if (!node)
+            return E_FAIL;
+        KM_TRY(ReadStreamNode(node, type, used, entry));
+        // The n-th node of a kind stands for the n-th pin of that kind.
+        const auto kind = std::ranges::find_if(kinds, [&](const auto& row) { return type == row.type; });
+        if (kind == std::end(kinds) || kind->pins.empty())
+            continue;
+        entry.pin = TakePin(kind->pins);
+        if (used)
+            kind->streams.push_back(std::move(entry));
+        else if (kind->endUnused)
+            KM_TRY(DirectShowHelper::AddNullAudioRenderer(m_pGraphBuilder, entry.pin));
+    }
+    while (const CComPtr<IPin> pin = TakePin(subpicturePinList))
+        subpicture.push_back(DescribePin(pin));
+    videoPinList.clear();
+    audioPinList.clear();
+
+    CComPtr<IKMTranscoderProfileGeneric> profile;
+    LONG maxAudio = 0, maxSubpicture = 0;
+    KM_TRY(m_profileWrapper.GetGenericProfile(&profile));
+    if (!profile)
+        return E_POINTER;
+    KM_TRY(profile->GetMaxAudioStreamCount(&maxAudio));
+    KM_TRY(profile->GetMaxSubpictureStreamCount(&maxSubpicture));
+    const bool takesVideo = IsProfileType(KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC) ||
+                            IsProfileType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC) ||
+                            IsProfileType(KMT_PROFILETYPE_VIDEO_MPEG);
+
+    const auto select = [&](Streams& streams, LONG maximum, PinList& pins,
+                            std::vector<StreamLanguage>* languages) -> HRESULT {
+        std::ranges::stable_sort(streams, {}, &StreamSelectionEntry::order);
+        for (StreamSelectionEntry& stream : streams)
+        {
+            if (static_cast<LONG>(pins.size()) < maximum)
+            {
+                pins.push_back(stream.pin);
+                if (languages)
+                    languages->push_back(std::move(stream.language));
+            }
+            else if (&streams != &subpicture)
+                KM_TRY(DirectShowHelper::AddNullAudioRenderer(m_pGraphBuilder, stream.pin));
+        }
+        return S_OK;
+    };
+    KM_TRY(select(video, takesVideo ? 1 : 0, videoPinList, nullptr));
+    KM_TRY(select(audio, maxAudio, audioPinList, &audioLanguages));
+    return select(subpicture, maxSubpicture, subpicturePinList, &subpictureLanguages);
+}
