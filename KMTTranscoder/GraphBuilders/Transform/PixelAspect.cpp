@@ -11,16 +11,32 @@ struct Aspect
 };
 
 // Standard definition: the picture is a little narrower than the lines, which no calculation gives.
-constexpr struct
+struct Shape
 {
     DWORD width, height;
     Aspect display, pixel;
-} PixelAspectTable[] = {
+};
+constexpr Shape PixelAspectTable[] = {
     {720, 576, {4, 3}, {12, 11}},  {720, 480, {4, 3}, {10, 11}},  {720, 576, {16, 9}, {16, 11}},
     {540, 576, {4, 3}, {16, 11}},  {720, 480, {16, 9}, {40, 33}}, {540, 480, {4, 3}, {40, 33}},
     {480, 576, {16, 9}, {24, 11}}, {480, 480, {16, 9}, {20, 11}}, {480, 576, {4, 3}, {18, 11}},
     {480, 480, {4, 3}, {15, 11}},  {540, 576, {16, 9}, {64, 33}}, {540, 480, {16, 9}, {160, 99}},
 };
+
+// The one aspect of a shape in the table by the other; false for other shapes.
+bool LookUp(DWORD width, DWORD height, Aspect Shape::*given, Aspect value, Aspect Shape::*wanted, DWORD* pX, DWORD* pY)
+{
+    for (const Shape& shape : PixelAspectTable)
+    {
+        if (shape.width == width && shape.height == height && shape.*given == value)
+        {
+            *pX = (shape.*wanted).x;
+            *pY = (shape.*wanted).y;
+            return true;
+        }
+    }
+    return false;
+}
 
 // A ratio with a zero in it stays as it is.
 template <class T> void Reduce(T& x, T& y)
@@ -36,15 +52,8 @@ template <class T> void Reduce(T& x, T& y)
 void DisplayToPixelAspect(DWORD width, DWORD height, DWORD displayX, DWORD displayY, DWORD* pPixelX, DWORD* pPixelY)
 {
     Reduce(displayX, displayY);
-    for (const auto& row : PixelAspectTable)
-    {
-        if (row.width == width && row.height == height && row.display == Aspect{displayX, displayY})
-        {
-            *pPixelX = row.pixel.x;
-            *pPixelY = row.pixel.y;
-            return;
-        }
-    }
+    if (LookUp(width, height, &Shape::display, {displayX, displayY}, &Shape::pixel, pPixelX, pPixelY))
+        return;
     ULONGLONG x = ULONGLONG(height) * displayX, y = ULONGLONG(width) * displayY;
     Reduce(x, y);
     for (; x > 255 || y > 255; x /= 2)
@@ -56,15 +65,8 @@ void DisplayToPixelAspect(DWORD width, DWORD height, DWORD displayX, DWORD displ
 void PixelToDisplayAspect(DWORD width, DWORD height, DWORD pixelX, DWORD pixelY, DWORD* pDisplayX, DWORD* pDisplayY)
 {
     Reduce(pixelX, pixelY);
-    for (const auto& row : PixelAspectTable)
-    {
-        if (row.width == width && row.height == height && row.pixel == Aspect{pixelX, pixelY})
-        {
-            *pDisplayX = row.display.x;
-            *pDisplayY = row.display.y;
-            return;
-        }
-    }
+    if (LookUp(width, height, &Shape::pixel, {pixelX, pixelY}, &Shape::display, pDisplayX, pDisplayY))
+        return;
     ULONGLONG x = ULONGLONG(width) * pixelX, y = ULONGLONG(height) * pixelY;
     Reduce(x, y);
     *pDisplayX = static_cast<DWORD>(x);

@@ -59,7 +59,7 @@ const VideoCodec VideoCodecs[] = {
       {"hevc.features.weighted_prediction.adjustable", 1, VT_INT},
       {"hevc.deblocking_strength.min", -6, VT_INT},
       {"hevc.deblocking_strength.max", 6, VT_INT},
-      {"hevc.max_reference_frames", 16},
+      {"hevc.max_reference_frames", 6}, // the format has 8, and B-pictures take two of them
       {"hevc.max_consecutive_b_frames", 16},
       {"hevc.max_gop_size", 250}},
      {{"hevc.features.bi_prediction", 1, VT_INT},
