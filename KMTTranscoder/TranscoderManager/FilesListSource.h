@@ -1,0 +1,45 @@
+// The client's list of source files, kept as the children of a root item.
+#pragma once
+
+#include "Interfaces/KMTItems.h"
+
+#include <atlbase.h>
+
+// AddFile belongs to the kind of transcoder: each makes other items.
+template <class Root, class Item> class CFilesListSource : public IKMTranscoderConfiguratorSourceFilesList
+{
+public:
+    HRESULT GetFilesCount(LONG* pCount) override
+    {
+        if (!pCount)
+            return E_POINTER;
+        *pCount = 0;
+        return m_pRootFileItem ? m_pRootFileItem->GetChildCount(pCount) : E_POINTER;
+    }
+    HRESULT GetFile(LONG index, BSTR* pUri) override
+    {
+        const CComPtr<Item> pItem = m_pRootFileItem ? m_pRootFileItem->template GetChildAs<Item>(index) : nullptr;
+        if (!pItem || !pUri)
+            return E_POINTER;
+        *pUri = SysAllocString(pItem->GetSourceUri().c_str());
+        return *pUri ? S_OK : E_OUTOFMEMORY;
+    }
+    HRESULT RemoveFile(LONG index) override
+    {
+        if (!m_pRootFileItem)
+            return E_POINTER;
+        m_pRootFileItem->RemoveChild(index);
+        return S_OK;
+    }
+
+protected:
+    HRESULT GetRootItem(IKMTranscoderItemConfigurator** ppRoot)
+    {
+        if (!ppRoot)
+            return E_POINTER;
+        *ppRoot = nullptr;
+        return m_pRootFileItem ? m_pRootFileItem.QueryInterface(ppRoot) : E_POINTER;
+    }
+
+    CComPtr<Root> m_pRootFileItem;
+};

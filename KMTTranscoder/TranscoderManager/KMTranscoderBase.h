@@ -1,0 +1,177 @@
+// What all transcoders have in common that turn each item of their source into a job.
+#pragma once
+
+#include "Interfaces/KMTTranscoders.h"
+#include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorBase.h"
+#include "KMTTranscoder/TranscoderManager/TargetNaming.h"
+#include "KMTTranscoder/TranscoderManager/TranscoderJob.h"
+#include "Runtime/EventSubscription.h"
+
+#include <comutils.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <future>
+#include <initializer_list>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+// The configurators of one side. IKMTranscoderSource and IKMTranscoderTarget have the same methods, so each needs a
+// base of its own.
+template <class Interface> class CConfiguratorList : public Interface
+{
+public:
+    HRESULT GetConfiguratorCount(LONG* pCount) final;
+    HRESULT GetConfiguratorName(LONG index, BSTR* pName) final;
+    HRESULT GetConfigurator(BSTR name, VARIANT* pConfigurator) final;
+
+protected:
+    using Names = std::initializer_list<const wchar_t*>; // the constants of KMTItems.h
+    explicit CConfiguratorList(Names names) : m_names(names) {}
+    bool HasConfigurator(const std::wstring& name) const;
+    // The interface that belongs to the name; E_INVALIDARG for a name that this side doesn't serve.
+    virtual HRESULT OpenConfigurator(Interface* side, const std::wstring& name, IUnknown** ppConfigurator) = 0;
+
+private:
+    const std::vector<const wchar_t*> m_names;
+};
+
+// A kind of transcoder names its configurators, answers the interfaces behind its own ones and builds its jobs.
+//
+// The jobs run one after another on a thread that holds no reference to the transcoder. m_runLock guards the state of
+// the run; under it, only the last job's progress is asked. Everything else is set up before the start.
+class CKMTranscoderBase : public CComObjectRootEx<CComMultiThreadModel>,
+                          public IKMTranscoder,
+                          public IKMTranscoderOld,
+                          public CConfiguratorList<IKMTranscoderSource>,
+                          public CConfiguratorList<IKMTranscoderTarget>,
+                          public IKMTranscoderController
+{
+public:
+    BEGIN_COM_MAP(CKMTranscoderBase)
+    COM_INTERFACE_ENTRY(IKMTranscoder)
+    COM_INTERFACE_ENTRY(IKMTranscoderOld)
+    COM_INTERFACE_ENTRY(IKMTranscoderSource)
+    COM_INTERFACE_ENTRY(IKMTranscoderTarget)
+    END_COM_MAP()
+
+    HRESULT FinalConstruct();
+    void FinalRelease(); // ends a run that goes on
+
+    HRESULT GetOptions(IKMTranscoderOptions** ppOptions) override;
+    HRESULT GetSource(IKMTranscoderSource** ppSource) override;
+    HRESULT GetTarget(IKMTranscoderTarget** ppTarget) override;
+    HRESULT Subscribe(IKMCFEventHandler* pHandler, IKMCFEventContext* pContext,
+                      IKMCFEventSubscription** ppSubscription) override;
+    // E_UNEXPECTED while an earlier start has jobs left.
+    HRESULT StartTranscoder() override;
+    // Returns after the last event of the run, except on the job thread: a handler can't wait for itself.
+    HRESULT CancelTranscoder() override;
+    HRESULT CanPause(VARIANT_BOOL* pCanPause) override;
+    HRESULT Pause() override;
+    HRESULT IsPaused(VARIANT_BOOL* pPaused) override;
+    HRESULT Resume() override;
+    HRESULT GetProgress(IKMTranscoderProgress** ppRoot) override;
+
+    LONG PreventPause() override;
+    LONG AllowPause() override;
+    bool IsAbortRequested() override;
+    bool IsPauseRequested() override;
+    void WaitForResume() override; // or for an abort
+
+protected:
+    CKMTranscoderBase(CConfiguratorList<IKMTranscoderSource>::Names sources,
+                      CConfiguratorList<IKMTranscoderTarget>::Names targets)
+        : CConfiguratorList<IKMTranscoderSource>(sources), CConfiguratorList<IKMTranscoderTarget>(targets)
+    {
+    }
+
+    // Fills m_jobs; a failure or no job at all refuses the start.
+    virtual HRESULT BuildJobs() = 0;
+    virtual const wchar_t* GetRootName() const { return L"Root"; } // of the progress tree
+    // A failure refuses the new path.
+    virtual HRESULT OnSetSourcePath(BSTR) { return S_OK; }
+    virtual HRESULT OnSetTargetPath(BSTR) { return S_OK; }
+    virtual void OnFinishTranscode() {} // after the last job
+
+    template <class Option> HRESULT AddOption(const wchar_t* key, Option** ppOption = nullptr);
+
+    // Calls HRESULT addJob(Item& item, LONG index, CTranscoderProgress* pProgress) for each child that is used; the
+    // node has the child's name.
+    template <class Item, class AddJob> HRESULT ForEachUsedItem(CKMItemConfiguratorBase* pRoot, AddJob&& addJob);
+
+    // Where an item's output goes: the name that the client gave it, or else the default, in the target folder unless
+    // it is a full path. Empty when the client set a stream.
+    HRESULT GetItemTargetFilePath(IKMTranscoderItemConfigurator* pItem, const std::wstring& strDefaultName,
+                                  MediaKind kind, std::wstring& strPath);
+    // Called for a default name, and for the client's when it asks for that.
+    virtual HRESULT AppendExtension(IKMTranscoderItemConfigurator* pItem, MediaKind kind, std::wstring& strName);
+
+    CComPtr<COptionContainer> m_pOptionContainer;
+    CComPtr<CTranscoderProgress> m_pRootProgress;
+    std::vector<std::unique_ptr<CTranscoderJob>> m_jobs; // of the last start
+    CComBSTR m_bstrSourcePath, m_bstrTargetPath;
+
+private:
+    enum class Run
+    {
+        None,
+        Starting,
+        Jobs,
+    };
+
+    HRESULT OpenConfigurator(IKMTranscoderSource*, const std::wstring& name, IUnknown** ppConfigurator) override;
+    HRESULT OpenConfigurator(IKMTranscoderTarget*, const std::wstring& name, IUnknown** ppConfigurator) override;
+    HRESULT OpenFolderPath(CComBSTR& path, HRESULT (CKMTranscoderBase::*onSet)(BSTR), IUnknown** ppConfigurator);
+
+    bool IsJobThread() const;
+    HRESULT ClaimRun();
+    void SetRun(Run run);
+    void Request(bool CKMTranscoderBase::*request, bool value);
+    void StartJobs();
+    void JobStarterThread();
+    void JobThread(CTranscoderJob* job);
+
+    CKMCFEventSubscriptionManager m_subscriptionManager;
+    std::atomic<LONG> m_nPauseBlockers{0};
+
+    std::mutex m_runLock;
+    std::condition_variable m_runChanged;
+    Run m_run = Run::None;
+    bool m_bAbortRequested = false, m_bPauseRequested = false;
+    std::thread m_jobThread;
+    std::shared_future<void> m_runEnd; // the thread has raised its last event
+};
+
+template <class Option> HRESULT CKMTranscoderBase::AddOption(const wchar_t* key, Option** ppOption)
+{
+    CComPtr<Option> pOption;
+    KM_TRY(CComUtils::CreateComObject<Option>(&pOption));
+    KM_TRY(m_pOptionContainer->AddOptionFromObject(key, pOption));
+    return ppOption ? pOption.CopyTo(ppOption) : S_OK;
+}
+
+template <class Item, class AddJob>
+HRESULT CKMTranscoderBase::ForEachUsedItem(CKMItemConfiguratorBase* pRoot, AddJob&& addJob)
+{
+    LONG count = 0;
+    if (!pRoot)
+        return E_POINTER;
+    KM_TRY(pRoot->GetChildCount(&count));
+    for (LONG i = 0; i < count; ++i)
+    {
+        const CComPtr<Item> pItem = pRoot->GetChildAs<Item>(i);
+        if (!pItem)
+            return E_POINTER;
+        if (!pItem->IsItemUsed())
+            continue;
+        CComBSTR name;
+        CComPtr<CTranscoderProgress> pProgress;
+        KM_TRY(pRoot->GetChildName(i, &name));
+        KM_TRY(m_pRootProgress->AddChild(name, &pProgress));
+        KM_TRY(pProgress->SetName(name));
+        KM_TRY(addJob(*pItem, i, pProgress.p));
+    }
+    return S_OK;
+}

@@ -1,0 +1,96 @@
+// Converts media files, each with the options and the profile of its item.
+#include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorFile.h"
+#include "KMTTranscoder/ItemProcessor/KMItemProcessorFile.h"
+#include "KMTTranscoder/Options/ProfileOptions.h"
+#include "KMTTranscoder/TranscoderManager/FilesListSource.h"
+#include "KMTTranscoder/TranscoderManager/KMTranscoderBase.h"
+#include "KMTTranscoder/TranscoderManager/TranscoderKinds.h"
+#include "Runtime/KMFUri.h"
+
+namespace
+{
+class CTranscoderJobFile : public CTranscoderGraphJob
+{
+public:
+    CTranscoderJobFile(CTranscoderProgress* pProgress, CKMItemConfiguratorFile* pItem, std::wstring strTargetPath,
+                       std::shared_ptr<CExistingTargets> pExistingTargets)
+        : CTranscoderGraphJob(pProgress, std::move(strTargetPath), std::move(pExistingTargets)), m_pItem(pItem)
+    {
+    }
+
+    HRESULT OnBeginTranscode(bool* bSkipThisJob) override
+    {
+        const auto makeProcessor = [this](const wchar_t* path) {
+            return std::make_unique<CKMItemProcessorFile>(m_pProgress, m_pItem, m_pItem->GetSourceUri().c_str(), path);
+        };
+        return BeginTranscode(bSkipThisJob, makeProcessor, L"m_pItemProcessorFile->CreateGraph()");
+    }
+
+private:
+    const CComPtr<CKMItemConfiguratorFile> m_pItem;
+};
+
+class CKMTranscoderFile : public CKMTranscoderBase,
+                          public CFilesListSource<CKMItemConfiguratorFileRoot, CKMItemConfiguratorFile>
+{
+public:
+    BEGIN_COM_MAP(CKMTranscoderFile)
+    COM_INTERFACE_ENTRY(IKMTranscoderConfiguratorSourceFilesList)
+    COM_INTERFACE_ENTRY_CHAIN(CKMTranscoderBase)
+    END_COM_MAP()
+
+    CKMTranscoderFile() : CKMTranscoderBase({KMT_CONFIGURATOR_SOURCE_FILESLIST}, {KMT_CONFIGURATOR_FOLDERPATH}) {}
+
+    HRESULT FinalConstruct()
+    {
+        KM_TRY(CKMTranscoderBase::FinalConstruct());
+        KM_TRY(AddOption(KMT_OPTION_ACTIONONERROR, &m_pOptionActionOnError));
+        KM_TRY(AddOption(KMT_OPTION_CALLBACKREGISTRY, &m_pOptionCallbackRegistry));
+        KM_TRY(AddOption<COptionKavoDigitalExtraProfile>(KMT_OPTION_KAVODIGITAL_EXTRA));
+        return CKMItemConfiguratorFileRoot::Create(&m_pRootFileItem);
+    }
+
+    HRESULT GetItemConfigurator(IKMTranscoderItemConfigurator** ppRoot) override { return GetRootItem(ppRoot); }
+    HRESULT AddFile(LONG lInsertBefore, BSTR bstrUri) override;
+
+protected:
+    HRESULT BuildJobs() override;
+
+private:
+    CComPtr<COptionActionOnError> m_pOptionActionOnError;
+    CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
+};
+
+HRESULT CKMTranscoderFile::AddFile(LONG lInsertBefore, BSTR bstrUri)
+{
+    if (!m_pRootFileItem || !bstrUri)
+        return E_POINTER;
+    return KM_CALL(m_pRootFileItem->AddChildItemConfigurator(lInsertBefore, bstrUri));
+}
+
+HRESULT CKMTranscoderFile::BuildJobs()
+{
+    const auto pExistingTargets = std::make_shared<CExistingTargets>(m_pOptionActionOnError, m_pOptionCallbackRegistry);
+    return ForEachUsedItem<CKMItemConfiguratorFile>(
+        m_pRootFileItem, [&](CKMItemConfiguratorFile& item, LONG index, CTranscoderProgress* pProgress) {
+            std::wstring source = item.GetSourceUri();
+            if (const auto pUri = CKMFUri::Create(source.c_str()); pUri && pUri->m_bLocalFile)
+            {
+                source = pUri->m_strLocalPath;
+                pExistingTargets->Protect(source);
+            }
+            std::wstring name = GetFileTitle(source.c_str());
+            if (name.empty())
+                name = KMRuntimeLogger::FormatString(L"File %d", index + 1);
+            std::wstring target;
+            KM_TRY(GetItemTargetFilePath(&item, name, item.m_bHasVideo ? MediaKind::Video : MediaKind::Audio, target));
+            m_jobs.push_back(std::make_unique<CTranscoderJobFile>(pProgress, &item, target, pExistingTargets));
+            return S_OK;
+        });
+}
+} // namespace
+
+HRESULT CreateTranscoderFile(IKMTranscoder** ppTranscoder)
+{
+    return CreateTranscoderOfKind<CKMTranscoderFile>(ppTranscoder);
+}

@@ -1,0 +1,129 @@
+#include "KMTTranscoder/TranscoderManager/TargetFile.h"
+
+#include "KMTTranscoder/TranscoderManager/TargetNaming.h"
+#include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
+#include "Runtime/Paths.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace
+{
+HRESULT LastResult()
+{
+    const DWORD error = GetLastError();
+    return error ? HRESULT_FROM_WIN32(static_cast<LONG>(error)) : E_FAIL;
+}
+
+// Opens or makes a file for writing and leaves it alone.
+bool TouchFile(const std::wstring& path, DWORD disposition)
+{
+    const HANDLE file = CreateFileW(path.c_str(), GENERIC_WRITE, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr,
+                                    disposition, FILE_ATTRIBUTE_NORMAL, nullptr);
+    return file != INVALID_HANDLE_VALUE && CloseHandle(file);
+}
+} // namespace
+
+HRESULT CTargetFile::Prepare()
+{
+    // Devices, folders and files that can't be written are left to the sink, which opens or refuses them.
+    m_bExists = FileExists(m_strPath.c_str());
+    std::error_code error;
+    const std::filesystem::path existing = std::filesystem::canonical(Utf8FromWide(m_strPath), error);
+    if (error || !std::filesystem::is_regular_file(existing, error) || !TouchFile(m_strPath, OPEN_EXISTING))
+        return S_OK;
+    m_strReplacedPath = WideFromUtf8(existing.native());
+    const std::wstring folder = Paths::Folder(m_strReplacedPath), extension = Paths::Extension(m_strPath);
+    for (int number = 1;; ++number)
+    {
+        std::wstring path = folder + KMRuntimeLogger::FormatString(L"unfinished %d%s", number, extension);
+        if (TouchFile(path, CREATE_NEW))
+        {
+            m_strTemporaryPath = std::move(path);
+            return S_OK;
+        }
+        if (GetLastError() != ERROR_FILE_EXISTS)
+            return LastResult();
+    }
+}
+
+HRESULT CTargetFile::Keep()
+{
+    if (m_strTemporaryPath.empty())
+        return S_OK;
+    std::error_code ignored;
+    const std::filesystem::path written(Utf8FromWide(m_strTemporaryPath));
+    const auto before = std::filesystem::status(Utf8FromWide(m_strReplacedPath), ignored);
+    if (std::filesystem::exists(before))
+        std::filesystem::permissions(written, before.permissions(), ignored);
+    if (!MoveFileExW(m_strTemporaryPath.c_str(), m_strReplacedPath.c_str(), MOVEFILE_REPLACE_EXISTING))
+        return LastResult();
+    m_strTemporaryPath.clear();
+    return S_OK;
+}
+
+void CTargetFile::Discard(bool isWritten)
+{
+    if (!m_strTemporaryPath.empty() || (isWritten && !m_bExists))
+        DeleteFileW(GetWritePath().c_str());
+    m_strTemporaryPath.clear();
+}
+
+void CExistingTargets::Protect(const std::wstring& path)
+{
+    if (!path.empty())
+        m_protected.push_back(path);
+}
+
+bool CExistingTargets::IsProtected(const std::wstring& path) const
+{
+    return std::ranges::any_of(m_protected,
+                               [&](const std::wstring& other) { return IsSameFile(path.c_str(), other.c_str()); });
+}
+
+HRESULT CExistingTargets::ResolveExistingTarget(std::wstring& strTargetPath, bool* bSkipThisJob,
+                                                CTranscoderProgress* pProgress)
+{
+    enum Action : LONG
+    {
+        MakeNewName = 0,
+        Skip = 2,
+        Overwrite = 4,
+        TakeNewName = 5,
+    };
+    if (!m_pCallbackRegistry || !m_pActionOnError || !pProgress || !bSkipThisJob)
+        return E_POINTER;
+    if (!FileExists(strTargetPath.c_str()))
+        return S_OK;
+
+    LONG action = 0;
+    CComBSTR newPath;
+    if (m_pCallbackRegistry->HasCallback(COptionCallbackRegistry::TargetFileError))
+        m_pCallbackRegistry->FireTargetFileError(KMT_Error_FileExists, CComBSTR(L""), CComBSTR(strTargetPath), &action,
+                                                 &newPath);
+    else
+        action = m_pActionOnError->GetActionForError(KMT_Error_FileExists);
+
+    switch (action)
+    {
+    case MakeNewName:
+    case TakeNewName:
+        strTargetPath = newPath.Length() ? newPath.Text() : MakeUniqueFileName(strTargetPath.c_str());
+        break;
+    case Skip:
+        pProgress->SetErrorCode(KMT_Error_NotValidTarget);
+        *bSkipThisJob = true;
+        return S_OK;
+    case Overwrite:
+        break;
+    default:
+        pProgress->SetJobState(TranscoderJobState_Aborted);
+        return E_FAIL;
+    }
+    if (IsProtected(strTargetPath))
+        strTargetPath = MakeUniqueFileName(strTargetPath.c_str());
+    if (!strTargetPath.empty())
+        return S_OK;
+    pProgress->SetErrorCode(KMT_Error_NotValidTarget);
+    return E_FAIL;
+}

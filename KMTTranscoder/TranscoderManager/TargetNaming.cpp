@@ -1,0 +1,168 @@
+#include "KMTTranscoder/TranscoderManager/TargetNaming.h"
+
+#include "Runtime/KMRuntimeLogger.h"
+#include "Runtime/Paths.h"
+
+#include <algorithm>
+
+namespace
+{
+constexpr struct
+{
+    const wchar_t* profileType;
+    const wchar_t *video, *audio;
+} TypeExtensions[] = {
+    {KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, L".wmv", L".wma"},
+    {KMT_PROFILETYPE_AUDIO_MP3, L".mp3", L".mp3"},
+    {KMT_PROFILETYPE_AUDIO_MP3HD, L".mp3", L".mp3"},
+    {KMT_PROFILETYPE_AUDIO_AAC, L".mp4", L".mp4"},
+    {KMT_PROFILETYPE_AUDIO_WAVE, L".wav", L".wav"},
+    {KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA, L".wma", L".wma"},
+    {KMT_PROFILETYPE_VIDEO_MPEG, L".mpeg", L".mpeg"},
+    {KMT_PROFILETYPE_VIDEO_WINDOWSMEDIA, L".wmv", L".wmv"},
+    {KMT_PROFILETYPE_VIDEO_FLV, L".flv", L".flv"},
+    {KMT_PROFILETYPE_AUDIO_FLAC, L".flac", L".flac"},
+    {KMT_PROFILETYPE_AUDIO_AIFF, L".aiff", L".aiff"},
+    {KMT_PROFILETYPE_AUDIO_AC3, L".ac3", L".ac3"},
+    {KMT_PROFILETYPE_AUDIO_APE, L".ape", L".ape"},
+    {KMT_PROFILETYPE_AUDIO_OGG_VORBIS, L".ogg", L".ogg"},
+};
+
+// Containers of the KavoDigital encoder; any other is MP4.
+constexpr struct ContainerExtension
+{
+    GUID type;
+    const wchar_t* extension;
+} KavoDigitalExtensions[] = {
+    {"{D0000008-E965-440D-9C3E-E04704629F99}"_guid, L".mkv"}, {"{C0000009-E965-440D-9C3E-E04704629F99}"_guid, L".mkv"},
+    {"{B000000B-E965-440D-9C3E-E04704629F99}"_guid, L".mkv"}, {"{90000005-E965-440D-9C3E-E04704629F99}"_guid, L".mkv"},
+    {"{80000004-E965-440D-9C3E-E04704629F99}"_guid, L".avi"}, {"{80000002-E965-440D-9C3E-E04704629F99}"_guid, L".avi"},
+    {"{A0000001-E965-440D-9C3E-E04704629F99}"_guid, L".mov"}, {"{70000003-E965-440D-9C3E-E04704629F99}"_guid, L".flv"},
+};
+
+constexpr struct
+{
+    const wchar_t *name, *extension;
+} RealtimeExtensions[] = {
+    {KMT_PROFILENAME_LCAAC_REALTIME, L".mp4"},
+    {KMT_PROFILENAME_HEAAC_REALTIME, L".mp4"},
+    {KMT_PROFILENAME_HEAACV2_REALTIME, L".mp4"},
+    {KMT_PROFILENAME_LPCM_REALTIME, L".pcm"},
+    {KMT_PROFILENAME_MP3_REALTIME, L".mp3"},
+    {KMT_PROFILENAME_PCMWAVE_REALTIME, L".wav"},
+    {KMT_PROFILENAME_MPEG1_REALTIME, L".mpg"},
+    {KMT_PROFILENAME_MPEG2_REALTIME, L".mpg"},
+    {KMT_PROFILENAME_MPEG2_TTS_REALTIME, L".mpg"},
+    {KMT_PROFILENAME_AVCAAC_TTS_REALTIME, L".mpg"},
+    {KMT_PROFILENAME_VCD_REALTIME, L".mpg"},
+    {KMT_PROFILENAME_SVCD_REALTIME, L".mpg"},
+    {KMT_PROFILENAME_DVD_REALTIME, L".mpg"},
+    {KMT_PROFILENAME_MPEG4PS_MOBILE_REALTIME, L".mp4"},
+    {KMT_PROFILENAME_MPEG4PS_PORTABLE_REALTIME, L".mp4"},
+    {KMT_PROFILENAME_MPEG4PS_REALTIME, L".mp4"},
+    {KMT_PROFILENAME_WMA_REALTIME, L".wma"},
+    {KMT_PROFILENAME_WMV_REALTIME, L".wmv"},
+    {KMT_PROFILENAME_WMV_ADVANCED_REALTIME, L".wmv"},
+    {KMT_PROFILENAME_FLV_REALTIME, L".flv"},
+};
+
+std::wstring GetRealtimeExtension(const CProfileWrapper& profile)
+{
+    CComPtr<IKMTranscoderProfileRealTime> realtime;
+    CComBSTR name;
+    if (SUCCEEDED(profile.QueryOldProfile(IKMTranscoderProfileRealTime::iid, reinterpret_cast<void**>(&realtime))) &&
+        SUCCEEDED(realtime->GetProfileName(&name)))
+        for (const auto& row : RealtimeExtensions)
+            if (name.Text() == row.name)
+                return row.extension;
+    return {};
+}
+
+// Where the text from the last dot of the whole path begins.
+size_t LastDot(std::wstring_view path)
+{
+    return std::min(path.rfind(L'.'), path.size());
+}
+} // namespace
+
+void AppendPathSeparator(std::wstring& path)
+{
+    path = Paths::WithSeparator(path);
+}
+
+std::wstring EnsureExtension(const wchar_t* name, const wchar_t* extension)
+{
+    if (!name || !extension)
+        return {};
+    std::wstring result(name);
+    if (_wcsicmp(name + LastDot(result), extension) != 0)
+        result += extension;
+    return result;
+}
+
+std::wstring MakeUniqueFileName(const wchar_t* path)
+{
+    if (!path)
+        return {};
+    const std::wstring base(path, LastDot(path));
+    for (int number = 2; number <= 1000; ++number)
+    {
+        const std::wstring name = KMRuntimeLogger::FormatString(L"%s (%d)%s", base, number, path + base.size());
+        if (!FileExists(name.c_str()))
+            return name;
+    }
+    return {};
+}
+
+std::wstring GetExtensionForProfile(const CProfileWrapper& profile, MediaKind kind)
+{
+    CComBSTR type;
+    if (FAILED(profile.GetProfileType(&type)))
+        return {};
+    if (type == KMT_PROFILETYPE_KAVODIGITAL_GENERIC)
+    {
+        const GUID container = kind == MediaKind::Video ? profile.GetKdProfileType() : GUID_NULL;
+        const auto row = std::ranges::find(KavoDigitalExtensions, container, &ContainerExtension::type);
+        return row == std::end(KavoDigitalExtensions) ? L".mp4" : row->extension;
+    }
+    if (type == KMT_PROFILETYPE_REALTIME)
+        return GetRealtimeExtension(profile);
+    for (const auto& row : TypeExtensions)
+        if (type == row.profileType)
+            return kind == MediaKind::Audio ? row.audio : row.video;
+    return {};
+}
+
+std::wstring GetFileTitle(const wchar_t* path)
+{
+    return path ? Paths::FileName(Paths::WithoutExtension(path)) : std::wstring();
+}
+
+bool HasEnoughDiskSpace(const wchar_t* path)
+{
+    constexpr ULONGLONG Enough = 1024 * 1024;
+    if (!path)
+        return true;
+    const std::wstring folder = Paths::Folder(path);
+    ULARGE_INTEGER available{};
+    return !GetDiskFreeSpaceExW(folder.empty() ? path : folder.c_str(), &available, nullptr, nullptr) ||
+           available.QuadPart >= Enough;
+}
+
+bool FileExists(const wchar_t* path)
+{
+    return path && PathFileExistsW(path);
+}
+
+std::wstring ReplaceIllegalFileNameChars(const wchar_t* text, bool isBareName)
+{
+    std::wstring result(text ? text : L"");
+    if (!isBareName && result.starts_with(L'/'))
+        return result;
+    const bool isPath = !isBareName && result.size() >= 2 && (result[1] == L':' || result.starts_with(L"\\\\"));
+    const std::wstring_view illegal = isPath ? L"<>:\"|*?" : L"<>:\"|*?/\\";
+    std::replace_if(
+        result.begin() + (isPath ? 2 : 0), result.end(),
+        [illegal](wchar_t c) { return c < 32 || illegal.find(c) != illegal.npos; }, L'_');
+    return result;
+}

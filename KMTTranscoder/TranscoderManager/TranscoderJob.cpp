@@ -1,0 +1,83 @@
+#include "KMTTranscoder/TranscoderManager/TranscoderJob.h"
+
+#include "Interfaces/KMTTranscoders.h"
+#include "KMTTranscoder/TranscoderManager/TargetNaming.h"
+
+HRESULT CTranscoderGraphJob::BeginTranscode(bool* bSkipThisJob,
+                                            const std::function<ProcessorPtr(const wchar_t* path)>& makeProcessor,
+                                            const wchar_t* createGraphText, const std::source_location& caller)
+{
+    HRESULT hr = Guarded([&] {
+        KM_TRY(m_pExistingTargets->ResolveExistingTarget(m_target.m_strPath, bSkipThisJob, m_pProgress));
+        if (*bSkipThisJob)
+            return S_OK;
+        if (const HRESULT hrTarget = m_target.Prepare(); FAILED(hrTarget))
+        {
+            m_pProgress->SetErrorCode(KMT_Error_NotValidTarget);
+            return hrTarget;
+        }
+        m_pItemProcessor = makeProcessor(m_target.GetWritePath().c_str());
+        return KMRuntimeLogger::CheckCall(m_pItemProcessor->CreateGraph(), createGraphText, caller);
+    });
+    if (FAILED(hr))
+        m_pProgress->SetErrorCode(KMT_Error_BuildEncoderGraph);
+    return hr;
+}
+
+HRESULT CTranscoderGraphJob::OnTranscode(IKMTranscoderController* pTranscoderController)
+{
+    const auto& pItemProcessor = m_pItemProcessor;
+    const auto& pProgress = m_pProgress;
+    KM_CHECK_POINTER(pItemProcessor);
+    KM_CHECK_POINTER(pProgress);
+    KM_CHECK_POINTER(pTranscoderController);
+
+    pProgress->SetJobState(TranscoderJobState_Running);
+    HRESULT hr = KM_CALL(pItemProcessor->StartGraph());
+    if (SUCCEEDED(hr))
+        hr = KM_CALL(pItemProcessor->WaitForGraphStop(pTranscoderController));
+    if (FAILED(hr))
+    {
+        pProgress->SetErrorCode(HasEnoughDiskSpace(m_target.GetWritePath().c_str()) ? KMT_Error_CannotUseSource
+                                                                                    : KMT_Error_NotEnoughSpace);
+        pProgress->SetJobState(TranscoderJobState_Failed);
+        return hr;
+    }
+    pProgress->SetJobState(pTranscoderController->IsAbortRequested() ? TranscoderJobState_Aborted
+                                                                     : TranscoderJobState_Finished);
+    return hr;
+}
+
+HRESULT CTranscoderGraphJob::DeleteGraph()
+{
+    const auto& pItemProcessor = m_pItemProcessor;
+    if (!pItemProcessor)
+        return E_POINTER;
+    KM_CHECK_CALL(pItemProcessor->StopGraph());
+    KM_CHECK_CALL(pItemProcessor->DeleteGraph());
+    return S_OK;
+}
+
+HRESULT CTranscoderGraphJob::OnFinishTranscode()
+{
+    HRESULT hr = DeleteGraph();
+    const bool isWritten = m_pItemProcessor && m_pItemProcessor->IsTargetFileOpened();
+    m_pItemProcessor.reset(); // whatever went wrong, nobody writes to the target from now on
+
+    TranscoderJobState state = TranscoderJobState_Pending;
+    m_pProgress->GetDelayedJobState(&state);
+    if (state == TranscoderJobState_Finished)
+    {
+        const HRESULT hrTarget = KM_CALL(m_target.Keep());
+        if (SUCCEEDED(hrTarget))
+        {
+            m_pExistingTargets->Protect(m_target.m_strPath);
+            return hr;
+        }
+        m_pProgress->SetErrorCode(KMT_Error_NotValidTarget);
+        m_pProgress->SetJobState(TranscoderJobState_Failed);
+        hr = hrTarget;
+    }
+    m_target.Discard(isWritten);
+    return hr;
+}
