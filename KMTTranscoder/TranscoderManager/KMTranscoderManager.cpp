@@ -35,16 +35,16 @@ private:
 HRESULT CKMTranscoderManager::RegisterTranscoders()
 {
     m_transcoders = {
-        {KMT_TRANSCODERID_LIST, CreateTranscoderList},
-        {KMT_TRANSCODERID_BDTOFILE, CreateTranscoderBD},
-        {KMT_TRANSCODERID_DVDTOFILE, CreateTranscoderDvd},
-        {KMT_TRANSCODERID_FILE, CreateTranscoderFile},
-        {KMT_TRANSCODERID_AUDIOCD, CreateTranscoderAudioCD},
-        {KMT_TRANSCODERID_TIMELINE, CreateTranscoderTimeline},
-        {KMT_TRANSCODERID_FILESPLIT, CreateTranscoderFileSplit},
-        {KMT_TRANSCODERID_DVDTODVD, CreateTranscoderDvdToDvd},
-        {KMT_TRANSCODERID_DVDANALYSIS, CreateTranscoderDvdAnalysis},
-        {KMT_TRANSCODERID_FILEANALYSIS, CreateTranscoderFileAnalysis},
+        {KMT_TRANSCODERID_LIST, &CreateTranscoderList},
+        {KMT_TRANSCODERID_BDTOFILE, &CreateTranscoderBD},
+        {KMT_TRANSCODERID_DVDTOFILE, &CreateTranscoderDvd},
+        {KMT_TRANSCODERID_FILE, &CreateTranscoderFile},
+        {KMT_TRANSCODERID_AUDIOCD, &CreateTranscoderAudioCD},
+        {KMT_TRANSCODERID_TIMELINE, &CreateTranscoderTimeline},
+        {KMT_TRANSCODERID_FILESPLIT, &CreateTranscoderFileSplit},
+        {KMT_TRANSCODERID_DVDTODVD, &CreateTranscoderDvdToDvd},
+        {KMT_TRANSCODERID_DVDANALYSIS, &CreateTranscoderDvdAnalysis},
+        {KMT_TRANSCODERID_FILEANALYSIS, &CreateTranscoderFileAnalysis},
     };
     return S_OK;
 }

@@ -26,8 +26,17 @@ bool TouchFile(const std::wstring& path, DWORD disposition)
 
 HRESULT CTargetFile::Prepare()
 {
+    if (m_strPath.empty())
+        return S_OK;
+    if (TouchFile(m_strPath, CREATE_NEW))
+    {
+        m_strWrittenPath = m_strPath;
+        return S_OK;
+    }
+    if (GetLastError() != ERROR_FILE_EXISTS)
+        return LastResult();
+
     // Devices, folders and files that can't be written are left to the sink, which opens or refuses them.
-    m_bExists = FileExists(m_strPath.c_str());
     std::error_code error;
     const std::filesystem::path existing = std::filesystem::canonical(Utf8FromWide(m_strPath), error);
     if (error || !std::filesystem::is_regular_file(existing, error) || !TouchFile(m_strPath, OPEN_EXISTING))
@@ -39,7 +48,7 @@ HRESULT CTargetFile::Prepare()
         std::wstring path = folder + KMRuntimeLogger::FormatString(L"unfinished %d%s", number, extension);
         if (TouchFile(path, CREATE_NEW))
         {
-            m_strTemporaryPath = std::move(path);
+            m_strWrittenPath = std::move(path);
             return S_OK;
         }
         if (GetLastError() != ERROR_FILE_EXISTS)
@@ -49,24 +58,24 @@ HRESULT CTargetFile::Prepare()
 
 HRESULT CTargetFile::Keep()
 {
-    if (m_strTemporaryPath.empty())
-        return S_OK;
-    std::error_code ignored;
-    const std::filesystem::path written(Utf8FromWide(m_strTemporaryPath));
-    const auto before = std::filesystem::status(Utf8FromWide(m_strReplacedPath), ignored);
-    if (std::filesystem::exists(before))
-        std::filesystem::permissions(written, before.permissions(), ignored);
-    if (!MoveFileExW(m_strTemporaryPath.c_str(), m_strReplacedPath.c_str(), MOVEFILE_REPLACE_EXISTING))
-        return LastResult();
-    m_strTemporaryPath.clear();
+    if (!m_strReplacedPath.empty())
+    {
+        std::error_code ignored;
+        const auto before = std::filesystem::status(Utf8FromWide(m_strReplacedPath), ignored);
+        if (std::filesystem::exists(before))
+            std::filesystem::permissions(Utf8FromWide(m_strWrittenPath), before.permissions(), ignored);
+        if (!MoveFileExW(m_strWrittenPath.c_str(), m_strReplacedPath.c_str(), MOVEFILE_REPLACE_EXISTING))
+            return LastResult();
+    }
+    m_strWrittenPath.clear();
     return S_OK;
 }
 
-void CTargetFile::Discard(bool isWritten)
+void CTargetFile::Discard()
 {
-    if (!m_strTemporaryPath.empty() || (isWritten && !m_bExists))
-        DeleteFileW(GetWritePath().c_str());
-    m_strTemporaryPath.clear();
+    if (!m_strWrittenPath.empty())
+        DeleteFileW(m_strWrittenPath.c_str());
+    m_strWrittenPath.clear();
 }
 
 void CExistingTargets::Protect(const std::wstring& path)

@@ -17,19 +17,18 @@ public:
     // An empty path: the job writes no file.
     explicit CTargetFile(std::wstring path) : m_strPath(std::move(path)) {}
 
-    // Decides where to write.
+    // Makes the file that the job writes.
     HRESULT Prepare();
-    const std::wstring& GetWritePath() const { return m_strTemporaryPath.empty() ? m_strPath : m_strTemporaryPath; }
-    // Once nobody writes any more: one of these.
+    const std::wstring& GetWritePath() const { return m_strWrittenPath.empty() ? m_strPath : m_strWrittenPath; }
+    // One of these, once nobody writes any more.
     HRESULT Keep();
-    void Discard(bool isWritten); // false when the job never opened the file
+    void Discard();
 
     std::wstring m_strPath;
 
 private:
-    bool m_bExists = false;          // before the job
-    std::wstring m_strTemporaryPath; // beside the existing file; empty when there is none
-    std::wstring m_strReplacedPath;  // the existing file, links followed
+    std::wstring m_strWrittenPath;  // what Prepare made; empty when the path is no file of ours
+    std::wstring m_strReplacedPath; // the file that it is to replace, links followed
 };
 
 // How the jobs of one run treat files that exist. Jobs run one after another, so there is no lock.

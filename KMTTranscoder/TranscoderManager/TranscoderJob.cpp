@@ -61,7 +61,6 @@ HRESULT CTranscoderGraphJob::DeleteGraph()
 HRESULT CTranscoderGraphJob::OnFinishTranscode()
 {
     HRESULT hr = DeleteGraph();
-    const bool isWritten = m_pItemProcessor && m_pItemProcessor->IsTargetFileOpened();
     m_pItemProcessor.reset(); // whatever went wrong, nobody writes to the target from now on
 
     TranscoderJobState state = TranscoderJobState_Pending;
@@ -78,6 +77,6 @@ HRESULT CTranscoderGraphJob::OnFinishTranscode()
         m_pProgress->SetJobState(TranscoderJobState_Failed);
         hr = hrTarget;
     }
-    m_target.Discard(isWritten);
+    m_target.Discard();
     return hr;
 }
