@@ -1,5 +1,5 @@
 // What this machine can encode with.
-#include "Components/Media/Library.h"
+#include "Components/Encoder/Accelerations.h"
 #include "DirectShow/Objects.h"
 
 #include <ClassTable.h>
@@ -14,17 +14,6 @@ struct Capability
     std::wstring name, value;
 };
 
-struct HardwareRow
-{
-    const wchar_t* name;
-    const char *avc, *hevc; // encoders of the codec library
-};
-constexpr HardwareRow Hardware[] = {
-    {L"NVIDIA CUDA", "h264_nvenc", "hevc_nvenc"},
-    {L"INTEL MSDK", "h264_qsv", "hevc_qsv"},
-    {L"ATI Stream", "h264_amf", "hevc_amf"},
-};
-
 struct SizeRow
 {
     const wchar_t* name;
@@ -32,32 +21,19 @@ struct SizeRow
 };
 constexpr SizeRow HevcSizes[] = {{L"FULLHD", 1920, 1080}, {L"UltraHD_4K", 3840, 2160}, {L"UltraHD_8K", 7680, 4320}};
 
-// The library lists these encoders on every machine; they open only where device and driver are there.
-bool CanEncode(const char* name, int width, int height)
-{
-    const AVCodec* const encoder = avcodec_find_encoder_by_name(name);
-    if (!encoder)
-        return false;
-    const Media::CodecPtr codec = Media::NewCodec(encoder);
-    codec->width = width;
-    codec->height = height;
-    codec->pix_fmt = AV_PIX_FMT_NV12;
-    codec->time_base = {1, 25};
-    codec->framerate = {25, 1};
-    return avcodec_open2(codec.get(), encoder, nullptr) == 0;
-}
-
 std::vector<Capability> FindCapabilities()
 {
-    std::vector<Capability> all{{L"Kavo Digital", L"1"}};
-    for (const HardwareRow& row : Hardware)
+    std::vector<Capability> all;
+    for (const Encoder::Acceleration& row : Encoder::Accelerations)
     {
-        if (CanEncode(row.avc, 1920, 1080))
-            all.push_back({row.name, CanEncode(row.avc, 3840, 2160) ? L"1, UltraHD=1" : L"1"});
+        if (!*row.suffix) // software
+            all.push_back({row.name, L"1"});
+        else if (CanAccelerate(row, "avc"))
+            all.push_back({row.name, CanAccelerate(row, "avc", 3840, 2160) ? L"1, UltraHD=1" : L"1"});
         std::wstring sizes;
         for (const SizeRow& size : HevcSizes)
         {
-            if (CanEncode(row.hevc, size.width, size.height))
+            if (CanAccelerate(row, "hevc", size.width, size.height))
                 (((sizes += sizes.empty() ? L"" : L", ") += size.name) += L"=YES");
         }
         if (!sizes.empty())
