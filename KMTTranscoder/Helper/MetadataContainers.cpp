@@ -127,27 +127,6 @@ CPropertyContainerImpl::Properties::iterator CPropertyContainerImpl::At(int inde
     return index >= GetCount() ? m_properties.end() : std::next(m_properties.begin(), std::max(index, 0));
 }
 
-template <class T> T CPropertyContainerImpl::Read(const WCHAR* name)
-{
-    Property* const property = Find(name);
-    if (!property)
-        return T{};
-    MarkUsed(*property);
-    const T* const value = std::get_if<T>(&property->value);
-    return value ? *value : T{};
-}
-
-template <class T> bool CPropertyContainerImpl::Store(const WCHAR* name, T value)
-try
-{
-    m_properties[name] = {std::move(value), m_trackUsage != FALSE};
-    return true;
-}
-catch (const std::bad_alloc&)
-{
-    return false;
-}
-
 LONG CPropertyContainerImpl::GetString(const WCHAR* name, IStringReceiver* receiver)
 {
     return receiver->Receive(Read<std::wstring>(name).c_str());

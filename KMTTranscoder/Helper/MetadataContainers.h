@@ -88,6 +88,27 @@ private:
     BOOL m_trackUsage = FALSE;
 };
 
+template <class T> T CPropertyContainerImpl::Read(const WCHAR* name)
+{
+    Property* const property = Find(name);
+    if (!property)
+        return T{};
+    MarkUsed(*property);
+    const T* const value = std::get_if<T>(&property->value);
+    return value ? *value : T{};
+}
+
+template <class T> bool CPropertyContainerImpl::Store(const WCHAR* name, T value)
+try
+{
+    m_properties[name] = {std::move(value), m_trackUsage != FALSE};
+    return true;
+}
+catch (const std::bad_alloc&)
+{
+    return false;
+}
+
 class CMetaDataContainerImpl : public CReferenceCounted<IMetaDataContainer>
 {
 public:
