@@ -455,3 +455,34 @@ struct IKaSubtitleEngine
     virtual void SetTimeRange(LONG targetTrack, LONG newTrack, LONGLONG begin, LONGLONG end) = 0;
 };
 using CreateKaSubtitleFunction = LONG (*)(IKaSubtitleEngine**); // not 0: success
+
+// ------------------------------------------------------------------------------------------------- super-resolution
+// Plain objects of "Pelmora.dll" and "Vintaro.dll". This layer has neither: tests bring their own.
+struct IPelmora
+{
+    virtual void Destroy(INT free) = 0; // 1
+    KAVO_SLOT(1)
+    KAVO_SLOT(2)
+    KAVO_SLOT(3)
+    KAVO_SLOT(4)
+    KAVO_SLOT(5)
+    KAVO_SLOT(6)
+    KAVO_SLOT(7)
+    KAVO_SLOT(8)
+    virtual bool CanRunOnAdapter(DWORD low, LONG high) = 0; // the adapter's LUID
+};
+using CreatePelmoraFunction = IPelmora* (*)();
+
+struct VintaroCapabilities
+{
+    LONG canSupportAISR, driverNeedUpdate, runtimeNeedInstall, engineNeedBuild;
+    char name[256]; // of the device, UTF-8
+};
+static_assert(sizeof(VintaroCapabilities) == 272);
+struct IVintaro
+{
+    KAVO_SLOT(0)
+    virtual HRESULT Run() = 0;
+    virtual HRESULT GetCapabilities(VintaroCapabilities* capabilities) = 0;
+};
+using CreateVintaroFunction = IVintaro* (*)(); // never freed

@@ -113,7 +113,7 @@ public:
             Media::MediaFacts facts;
             HRESULT hr = GetGeneral(out, &container);
             if (SUCCEEDED(hr))
-                hr = ReadFile(source, &facts);
+                hr = ReadFacts(source, &facts);
             if (SUCCEEDED(hr) && m_isThorough)
                 hr = MeasureSound(source, facts);
             if (FAILED(hr))

@@ -128,7 +128,7 @@ public:
             return E_NOINTERFACE;
         return Guarded([&] {
             Media::MediaFacts facts;
-            const HRESULT hr = ReadFile(stream, &facts);
+            const HRESULT hr = ReadFacts(stream, &facts);
             return FAILED(hr) ? hr : Fill(facts, out);
         });
     }

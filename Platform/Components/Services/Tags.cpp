@@ -132,8 +132,15 @@ private:
 // ------------------------------------------------------------------------------------------------------------ formats
 using FilePtr = std::unique_ptr<TagLib::File>;
 
+// Null for a file that TagLib would damage: it doesn't know the large sizes of long WAVE files.
 template <class File> FilePtr OpenFile(TagLib::IOStream* stream)
 {
+    if constexpr (std::is_base_of_v<TagLib::RIFF::File, File>)
+    {
+        if (stream->length() > long{UINT32_MAX} || stream->readBlock(4) == "RF64")
+            return nullptr;
+        stream->seek(0);
+    }
     if constexpr (std::is_constructible_v<File, TagLib::IOStream*, bool>)
         return std::make_unique<File>(stream, false);
     else
@@ -280,12 +287,14 @@ template <class Function> HRESULT UseTags(IStream* stream, const Media::MediaFac
         return HRESULT_FROM_WIN32(ERROR_UNSUPPORTED_TYPE);
     StreamFile bytes(stream);
     const FilePtr file = format->open(&bytes);
-    HRESULT hr = file->isValid() ? function(*file) : HRESULT_FROM_WIN32(ERROR_INVALID_DATA);
+    if (!file)
+        return HRESULT_FROM_WIN32(ERROR_UNSUPPORTED_TYPE);
+    const HRESULT hr = file->isValid() ? function(*file) : HRESULT_FROM_WIN32(ERROR_INVALID_DATA);
     return FAILED(bytes.Result()) ? bytes.Result() : hr;
 }
 } // namespace
 
-HRESULT ReadFile(IStream* stream, Media::MediaFacts* facts)
+HRESULT ReadFacts(IStream* stream, Media::MediaFacts* facts)
 {
     return Guarded([&] {
         HRESULT hr = Media::ProbeStream(stream, facts);
@@ -307,7 +316,7 @@ HRESULT WriteTags(IStream* stream, const TagList& tags)
 {
     return Guarded([&] {
         Media::MediaFacts facts;
-        const HRESULT hr = ReadFile(stream, &facts);
+        const HRESULT hr = ReadFacts(stream, &facts);
         return FAILED(hr) ? hr : UseTags(stream, facts, [&](TagLib::File& file) {
             TagList wanted = facts.tags;
             for (const auto& [name, text] : tags)

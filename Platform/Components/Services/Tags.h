@@ -9,7 +9,7 @@ namespace Services
 using TagList = std::map<std::wstring, std::wstring>;
 
 // What the probe tells, with all tags that the file has.
-HRESULT ReadFile(IStream* file, Media::MediaFacts* facts);
+HRESULT ReadFacts(IStream* file, Media::MediaFacts* facts);
 
 // An empty text takes a tag away; what isn't named, or is in the file already, stays as it is, and so do pictures.
 // Names that are no tags are passed over. Fails where the format has no tags that players know, and leaves the file

@@ -99,7 +99,7 @@ public:
             Media::MediaFacts facts;
             HRESULT hr = CreateStream(&stream);
             if (SUCCEEDED(hr))
-                hr = ReadFile(stream, &facts);
+                hr = ReadFacts(stream, &facts);
             return FAILED(hr) ? hr : CreateObjectMetaData(facts, out);
         });
     }

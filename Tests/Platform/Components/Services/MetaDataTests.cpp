@@ -205,9 +205,10 @@ TEST_F(MetaDataLibrary, WritesTagsThatItReadsBack)
 
 TEST_F(MetaDataLibrary, LeavesAloneWhatItCannotOrNeedNotWrite)
 {
-    for (const char* const name : {"a.aac", "a.ac3", "a.mka"})
+    for (const auto& [name, arguments] : std::initializer_list<std::pair<const char*, const char*>>{
+             {"a.aac", ""}, {"a.ac3", ""}, {"a.mka", ""}, {"long.wav", "-rf64 always"}})
     {
-        folder.Make(name, Tone);
+        folder.Make(name, std::string(Tone) + arguments);
         const std::string before = GetBytes(name);
         Containers data;
         Read(name, &data);
