@@ -318,6 +318,22 @@ HRESULT PathCreateFromUrl(std::wstring_view url, std::wstring* path)
     return S_OK;
 }
 
+HRESULT ResolveFileUrl(const std::wstring& text, std::wstring* path)
+{
+    if (!UrlIsW(text.c_str(), URLIS_FILEURL))
+    {
+        *path = text;
+        return S_OK;
+    }
+    // The system's function gives a character for each byte.
+    std::wstring url, decoded;
+    for (const char byte : Utf8FromWide(text))
+        url += static_cast<uint8_t>(byte);
+    const HRESULT hr = PathCreateFromUrl(url, &decoded);
+    *path = WideFromUtf8(std::string(decoded.begin(), decoded.end()));
+    return hr;
+}
+
 uint32_t PlatformInetAddr(const char* text)
 {
     return text ? inet_addr(text) : INADDR_NONE;

@@ -8,3 +8,6 @@ std::string NativePath(LPCWSTR path);
 
 // A text that begins with a drive letter and a colon or with "\\": '\', '/' and ':' separate in it.
 bool IsWindowsForm(std::wstring_view path);
+
+// The path that a file URL names, whose escapes are UTF-8; any other text stays as it is.
+HRESULT ResolveFileUrl(const std::wstring& text, std::wstring* path);

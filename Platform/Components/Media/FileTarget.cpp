@@ -1,5 +1,7 @@
 #include "FileTarget.h"
 
+#include "Windows/Paths.h"
+
 #include <DirectShow/LibraryIo.h>
 
 #include <algorithm>
@@ -48,7 +50,7 @@ HRESULT FileTarget::SetFileName(LPCOLESTR name)
         std::wstring path = name ? name : L"";
         if (!path.empty())
         {
-            HRESULT hr = UrlIsW(path.c_str(), URLIS_FILEURL) ? PathCreateFromUrl(std::wstring(path), &path) : S_OK;
+            HRESULT hr = ResolveFileUrl(std::wstring(path), &path);
             if (SUCCEEDED(hr))
                 hr = SHCreateStreamOnFileW(path.c_str(), STGM_CREATE | STGM_READWRITE, &stream);
             if (FAILED(hr))

@@ -1,6 +1,7 @@
 #include "Library.h"
 
 #include "Probe.h"
+#include "Windows/Paths.h"
 
 #include <algorithm>
 #include <mutex>
@@ -139,8 +140,8 @@ HRESULT CreateStreamReader(IStream* stream, IByteReader** out)
 
 HRESULT OpenFileStream(const std::wstring& path, IStream** out)
 {
-    std::wstring local = path;
-    HRESULT hr = UrlIsW(path.c_str(), URLIS_FILEURL) ? PathCreateFromUrl(path, &local) : S_OK;
+    std::wstring local;
+    HRESULT hr = ResolveFileUrl(path, &local);
     if (SUCCEEDED(hr) && PathIsDirectoryW(local.c_str()))
         hr = E_ACCESSDENIED;
     return SUCCEEDED(hr) ? SHCreateStreamOnFileW(local.c_str(), STGM_READ | STGM_SHARE_DENY_NONE, out) : hr;

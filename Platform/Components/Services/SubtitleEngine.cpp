@@ -1,5 +1,6 @@
 // The subtitle engine "KaSubtitle.dll": text formats come out as SubRip text, VobSub as the pictures of a DVD.
 #include "Components/Media/Library.h"
+#include "Windows/Paths.h"
 
 #include <BuiltInModules.h>
 #include <KavoServices.h>
@@ -176,8 +177,8 @@ public:
         if (!path)
             return false;
         return SUCCEEDED(Guarded([&] {
-            std::wstring local = path;
-            if (UrlIsW(path, URLIS_FILEURL) && FAILED(PathCreateFromUrl(path, &local)))
+            std::wstring local;
+            if (FAILED(ResolveFileUrl(path, &local)))
                 return E_INVALIDARG;
             Track track;
             ReadTrack(local, track);

@@ -4,6 +4,7 @@
 #include "Tags.h"
 
 #include "DirectShow/Objects.h"
+#include "Windows/Paths.h"
 
 #include <ClassTable.h>
 
@@ -19,10 +20,7 @@ HRESULT GetLocalPath(const std::wstring& uri, std::wstring* path)
         return E_INVALIDARG;
     if (IsNetworkAddress(uri))
         return S_OK;
-    if (UrlIsW(uri.c_str(), URLIS_FILEURL))
-        return PathCreateFromUrl(uri, path);
-    *path = uri;
-    return S_OK;
+    return ResolveFileUrl(uri, path);
 }
 
 HRESULT OpenUri(const std::wstring& uri, BSTR accessor, VARIANT* out);

@@ -1,4 +1,4 @@
-#include <windows.h>
+#include "Windows/Paths.h"
 
 #include <gtest/gtest.h>
 
@@ -102,6 +102,11 @@ TEST(Urls, AreMadeFromPathsAndBack)
     EXPECT_TRUE(FAILED(PathCreateFromUrl(L"file:///a%00b", &made)));
     EXPECT_EQ(PathCreateFromUrl(L"file:///100%", &made), S_OK);
     EXPECT_EQ(made, L"/100%");
+    for (const wchar_t* text : {L"/a ü%20.wav", L"file:///a%20%C3%BC%2520.wav", L"file:///a ü%2520.wav"})
+    {
+        EXPECT_EQ(ResolveFileUrl(text, &made), S_OK);
+        EXPECT_EQ(made, L"/a ü%20.wav");
+    }
 }
 
 TEST(Urls, AreCanonicalized)
