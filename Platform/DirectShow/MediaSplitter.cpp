@@ -202,7 +202,7 @@ static bool CutPcm(AVPacket& packet, AVRational timeBase, const AVCodecParameter
         return true;
     const AVRational frames{1, stream.sample_rate};
     const int64_t first = av_rescale_q(packet.pts, timeBase, frames), count = packet.size / block;
-    const int64_t end = length == INT64_MAX ? INT64_MAX : av_rescale_q(length, MediaTimeBase, frames);
+    const int64_t end = length == INT64_MAX ? first + count : av_rescale_q(length, MediaTimeBase, frames);
     const int64_t from = std::clamp<int64_t>(-first, 0, count), to = std::clamp<int64_t>(end - first, from, count);
     if (from == 0 && to == count)
         return count > 0;
