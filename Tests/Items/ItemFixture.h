@@ -1,0 +1,109 @@
+// File items and their jobs on real little files.
+#pragma once
+
+#include "Interfaces/KMTTranscoders.h"
+#include "KMTTranscoder/Helper/MetadataHelper.h"
+#include "KMTTranscoder/ItemConfigurator/ItemTree.h"
+#include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorFile.h"
+#include "KMTTranscoder/ItemProcessor/KMItemProcessorFile.h"
+#include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
+#include "Interfaces/KMTProfileProperties.h"
+#include "Runtime/KMFUri.h"
+#include "Tests/Support/Com.h"
+#include "Tests/Support/MediaGraph.h"
+
+#include <functional>
+
+// The transcoder as a job sees it.
+struct FakeController : IKMTranscoderController
+{
+    LONG PreventPause() override { return ++blockers; }
+    LONG AllowPause() override { return --blockers; }
+    bool IsAbortRequested() override
+    {
+        if (onPoll)
+            onPoll();
+        return isAborted;
+    }
+    bool IsPauseRequested() override { return isPaused; }
+    void WaitForResume() override
+    {
+        if (onWait)
+            onWait();
+        isPaused = false;
+    }
+
+    LONG blockers = 0;
+    bool isAborted = false, isPaused = false;
+    std::function<void()> onPoll, onWait;
+};
+
+class ItemTest : public testing::Test
+{
+protected:
+    ItemTest() { EXPECT_EQ(CKMItemConfiguratorFileRoot::Create(&root), S_OK); }
+
+    HRESULT Add(const std::wstring& uri, LONG before = -1)
+    {
+        return root->AddChildItemConfigurator(before, CComBSTR(uri));
+    }
+    CComPtr<CKMItemConfiguratorFile> GetItem(LONG index = 0) const
+    {
+        return root->GetChildAs<CKMItemConfiguratorFile>(index);
+    }
+    template <class T> static CComPtr<T> GetOption(IKMTranscoderItemConfigurator* item, const wchar_t* key)
+    {
+        CComPtr<T> option;
+        EXPECT_EQ(GetOptionById(item, key, &option), S_OK) << Utf8FromWide(key);
+        return option;
+    }
+    static CComPtr<IKMTranscoderProfileGeneric> SetProfile(IKMTranscoderItemConfigurator* item, const wchar_t* type)
+    {
+        CComPtr<IKMProfileFactoryGeneric> factory;
+        CComPtr<IKMTranscoderProfileGeneric> profile;
+        EXPECT_EQ(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), S_OK);
+        EXPECT_EQ(factory->CreateProfile(CComBSTR(type), &profile), S_OK);
+        const auto option = GetOption<IKMTranscoderOptionGenericProfile>(item, KMT_OPTION_GENERICPROFILE);
+        EXPECT_EQ(option->SetProfile(profile), S_OK);
+        return profile;
+    }
+
+    // What a job does with a processor.
+    HRESULT Run(CKMItemProcessorDirectShow& processor)
+    {
+        HRESULT hr = processor.CreateGraph();
+        if (SUCCEEDED(hr))
+            hr = processor.StartGraph();
+        if (SUCCEEDED(hr))
+            hr = processor.WaitForGraphStop(&controller);
+        if (SUCCEEDED(processor.StopGraph()))
+        {
+            EXPECT_EQ(processor.DeleteGraph(), S_OK);
+        }
+        return hr;
+    }
+    HRESULT Convert(const std::wstring& target, LONG index = 0)
+    {
+        progress = Make<CTranscoderProgress>().p;
+        CKMItemProcessorFile processor(progress, GetItem(index), GetItem(index)->GetSourceUri().c_str(),
+                                       target.c_str());
+        return Run(processor);
+    }
+    KMT_Error GetError() const
+    {
+        KMT_Error code{};
+        EXPECT_EQ(progress->GetErrorCode(&code), S_OK);
+        return code;
+    }
+    double GetProgress() const
+    {
+        double value = -1;
+        EXPECT_EQ(progress->GetProgress(&value), S_OK);
+        return value;
+    }
+
+    const MediaFolder folder;
+    CComPtr<CKMItemConfiguratorFileRoot> root;
+    CComPtr<CTranscoderProgress> progress; // of the last job
+    FakeController controller;
+};
