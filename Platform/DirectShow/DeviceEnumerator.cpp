@@ -10,7 +10,7 @@ class CClassPropertyBag : public CComObjectRootEx<CComMultiThreadModel>, public 
 {
 public:
     BEGIN_COM_MAP(CClassPropertyBag)
-        COM_INTERFACE_ENTRY(IPropertyBag)
+    COM_INTERFACE_ENTRY(IPropertyBag)
     END_COM_MAP()
 
     HRESULT Read(LPCOLESTR name, VARIANT* value, IErrorLog*) override
@@ -38,8 +38,8 @@ class CClassMoniker : public CComObjectRootEx<CComMultiThreadModel>, public IMon
 {
 public:
     BEGIN_COM_MAP(CClassMoniker)
-        COM_INTERFACE_ENTRY(IMoniker)
-        COM_INTERFACE_ENTRY(IPersist)
+    COM_INTERFACE_ENTRY(IMoniker)
+    COM_INTERFACE_ENTRY(IPersist)
     END_COM_MAP()
 
     HRESULT GetClassID(CLSID* clsid) override
@@ -85,7 +85,7 @@ class CSystemDeviceEnum : public CComObjectRootEx<CComMultiThreadModel>, public 
 {
 public:
     BEGIN_COM_MAP(CSystemDeviceEnum)
-        COM_INTERFACE_ENTRY(ICreateDevEnum)
+    COM_INTERFACE_ENTRY(ICreateDevEnum)
     END_COM_MAP()
 
     HRESULT CreateClassEnumerator(REFCLSID category, IEnumMoniker** out, DWORD) override

@@ -108,8 +108,8 @@ ULONG CFilterGraph::AddRef()
     return static_cast<ULONG>(++m_references);
 }
 
-// Site and graph hold each other. When this reference and the site's are the last two, the ring is broken while this one
-// still keeps the graph alive; letting go of the site normally takes the other one away.
+// Site and graph hold each other. When this reference and the site's are the last two, the ring is broken while this
+// one still keeps the graph alive; letting go of the site normally takes the other one away.
 ULONG CFilterGraph::Release()
 {
     for (LONG count = m_references;;)
@@ -430,8 +430,8 @@ HRESULT CFilterGraph::ChangeState(FILTER_STATE wanted)
     tell(before, true);
     FILTER_STATE reached = before;
     const HRESULT hr = Guarded([&] {
-        // Sinks first: they are ready before anything arrives, and a thread that is blocked in one comes back before the
-        // filter that it belongs to waits for it.
+        // Sinks first: they are ready before anything arrives, and a thread that is blocked in one comes back before
+        // the filter that it belongs to waits for it.
         const Filters filters = GetFiltersInRunOrder();
         HRESULT result = S_OK;
         const auto forAll = [&](auto function) {
@@ -593,9 +593,8 @@ HRESULT CFilterGraph::WaitForCompletion(LONG milliseconds, LONG* code)
         const DWORD gone = GetTickCount() - begin;
         LONG event = 0;
         LONG_PTR parameter1 = 0, parameter2 = 0;
-        const HRESULT hr =
-            GetEvent(&event, &parameter1, &parameter2,
-                     static_cast<LONG>(wait == INFINITE ? INFINITE : wait - std::min(wait, gone)));
+        const HRESULT hr = GetEvent(&event, &parameter1, &parameter2,
+                                    static_cast<LONG>(wait == INFINITE ? INFINITE : wait - std::min(wait, gone)));
         if (FAILED(hr))
             return hr;
         if (event == EC_COMPLETE || event == EC_USERABORT || event == EC_ERRORABORT)

@@ -7,8 +7,8 @@
 #include <optional>
 
 // Locks, in the order in which they may be taken:
-// - the structure lock, recursive: building, states and seeking, so that these calls follow each other. It is held while
-//   filters are called.
+// - the structure lock, recursive: building, states and seeking, so that these calls follow each other. It is held
+//   while filters are called.
 // - the list lock and the event lock, each for a few lines that call nobody. Enumerating, positions and events need no
 //   more, so they work while another thread builds or stops the graph.
 class CFilterGraph final : public IGraphBuilder,
@@ -98,8 +98,8 @@ private:
     };
     using Filters = std::vector<CComPtr<IBaseFilter>>;
 
-    Filters GetFilters();            // newest first
-    Filters GetFiltersInRunOrder();  // each behind those that it delivers to
+    Filters GetFilters();           // newest first
+    Filters GetFiltersInRunOrder(); // each behind those that it delivers to
     Filters GetRenderers();
     List GetSeekings() override;
     std::wstring MakeName(const std::wstring& wanted, bool numbered);

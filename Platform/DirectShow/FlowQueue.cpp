@@ -37,18 +37,20 @@ bool CFlowQueue::Push(FlowItem item)
 
 bool CFlowQueue::Pop(FlowItem* item)
 {
+    bool isRoomy;
     {
         std::unique_lock lock(m_lock);
-        m_canPop.wait(lock, [&] {
-            return m_state == State_Stopped || (m_state == State_Running && !m_items.empty());
-        });
+        m_canPop.wait(lock, [&] { return m_state == State_Stopped || (m_state == State_Running && !m_items.empty()); });
         if (m_state == State_Stopped)
             return false;
         *item = std::move(m_items.front());
         m_items.pop_front();
         m_bytes -= item->unit.Size();
+        // A full queue is filled again when it is half empty: threads take turns less often.
+        isRoomy = m_items.size() <= m_maxUnits / 2 && (m_items.empty() || m_bytes <= MaxBytes / 2);
     }
-    m_canPush.notify_one();
+    if (isRoomy)
+        m_canPush.notify_one();
     return true;
 }
 

@@ -15,8 +15,8 @@ struct FlowItem
         End,
     };
     Kind kind = Data;
-    MediaUnit unit;                          // Data
-    REFERENCE_TIME start = 0, stop = 0;      // Segment
+    MediaUnit unit;                     // Data
+    REFERENCE_TIME start = 0, stop = 0; // Segment
     double rate = 1;
 };
 

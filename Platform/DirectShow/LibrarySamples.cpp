@@ -5,7 +5,8 @@
 #include <algorithm>
 #include <climits>
 
-extern "C" {
+extern "C"
+{
 #include <libavformat/avformat.h>
 #include <libavutil/imgutils.h>
 #include <libswresample/swresample.h>
@@ -90,13 +91,14 @@ MediaUnit MediaUnit::Clone() const
     return copy;
 }
 
-// --------------------------------------------------------------------------------------------------- frames and bytes
+// ---------------------------------------------------------------------------------------------------- frames and bytes
 namespace
 {
 PacketPtr NewBytes(int64_t size)
 {
     PacketPtr packet(av_packet_alloc());
-    if (size > INT_MAX - AV_INPUT_BUFFER_PADDING_SIZE || !packet || av_new_packet(packet.get(), static_cast<int>(size)) < 0)
+    if (size > INT_MAX - AV_INPUT_BUFFER_PADDING_SIZE || !packet ||
+        av_new_packet(packet.get(), static_cast<int>(size)) < 0)
         AtlThrow(E_OUTOFMEMORY);
     return packet;
 }
@@ -157,9 +159,9 @@ PacketPtr PictureToBytes(const AVFrame& frame, const MediaStream& stream, const 
     const int width = stream.parameters->width, height = stream.parameters->height;
     PacketPtr bytes = NewBytes(PictureSize(format, *stream.parameters));
     Picture picture(bytes->data, format, stream);
-    const bool isSame = frame.width == width && frame.height == height &&
-                        (frame.format == format.format ||
-                         (frame.format == AV_PIX_FMT_YUVJ420P && format.format == AV_PIX_FMT_YUV420P));
+    const bool isSame =
+        frame.width == width && frame.height == height &&
+        (frame.format == format.format || (frame.format == AV_PIX_FMT_YUVJ420P && format.format == AV_PIX_FMT_YUV420P));
     if (isSame)
     {
         av_image_copy(picture.data, picture.lines, const_cast<const uint8_t**>(frame.data), frame.linesize,
@@ -186,8 +188,8 @@ FramePtr BytesToPicture(const BYTE* bytes, int64_t size, const MediaStream& stre
     frame->sample_aspect_ratio = stream.parameters->sample_aspect_ratio;
     Check(av_frame_get_buffer(frame.get(), 0));
     Picture picture(const_cast<BYTE*>(bytes), format, stream);
-    av_image_copy(frame->data, frame->linesize, const_cast<const uint8_t**>(picture.data), picture.lines,
-                  format.format, frame->width, frame->height);
+    av_image_copy(frame->data, frame->linesize, const_cast<const uint8_t**>(picture.data), picture.lines, format.format,
+                  frame->width, frame->height);
     return frame;
 }
 

@@ -5,7 +5,8 @@
 #include <bit>
 #include <climits>
 
-extern "C" {
+extern "C"
+{
 #include <libavformat/avformat.h>
 #include <libavutil/imgutils.h>
 }
@@ -34,8 +35,8 @@ template <class Predicate> const PcmFormat* FindPcm(Predicate predicate)
     return found == std::end(pcmFormats) ? nullptr : found;
 }
 
-// Coded streams whose subtype isn't simply the code that AVI and WAVE files use. The first row of a codec is the one that
-// is offered; all rows are understood.
+// Coded streams whose subtype isn't simply the code that AVI and WAVE files use. The first row of a codec is the one
+// that is offered; all rows are understood.
 struct CodecSubtype
 {
     AVCodecID codec;
@@ -115,7 +116,8 @@ AVCodecID FindCodec(const AM_MEDIA_TYPE& type, AVMediaType kind)
 }
 
 // A format block: the record, then what the codec needs to know.
-template <class Record> void SetFormat(CMediaType& type, REFGUID format, const Record& record, const void* extra, size_t size)
+template <class Record>
+void SetFormat(CMediaType& type, REFGUID format, const Record& record, const void* extra, size_t size)
 {
     type.formattype = format;
     BYTE* block = type.AllocFormatBuffer(static_cast<ULONG>(sizeof(record) + size));
@@ -163,8 +165,8 @@ void MakeVideoType(const MediaStream& stream, CMediaType& type)
         if (p.field_order == AV_FIELD_TT || p.field_order == AV_FIELD_TB)
             info.dwInterlaceFlags |= AMINTERLACE_Field1First;
     }
-    const AVRational pixel = p.sample_aspect_ratio.num > 0 && p.sample_aspect_ratio.den > 0 ? p.sample_aspect_ratio
-                                                                                           : AVRational{1, 1};
+    const AVRational pixel =
+        p.sample_aspect_ratio.num > 0 && p.sample_aspect_ratio.den > 0 ? p.sample_aspect_ratio : AVRational{1, 1};
     int aspectX = 0, aspectY = 0;
     av_reduce(&aspectX, &aspectY, static_cast<int64_t>(p.width) * pixel.num, static_cast<int64_t>(p.height) * pixel.den,
               INT_MAX);
@@ -191,7 +193,8 @@ void MakeVideoType(const MediaStream& stream, CMediaType& type)
         type.SetSampleSize(0);
         type.SetTemporalCompression(TRUE);
     }
-    SetFormat(type, FORMAT_VideoInfo2, info, p.extradata, picture ? 0 : static_cast<size_t>(std::max(0, p.extradata_size)));
+    SetFormat(type, FORMAT_VideoInfo2, info, p.extradata,
+              picture ? 0 : static_cast<size_t>(std::max(0, p.extradata_size)));
 }
 
 void MakeAudioType(const MediaStream& stream, CMediaType& type)
@@ -210,7 +213,8 @@ void MakeAudioType(const MediaStream& stream, CMediaType& type)
         wave.nBlockAlign = static_cast<WORD>(std::clamp(p.block_align, 1, 0xFFFF));
         wave.wBitsPerSample = static_cast<WORD>(std::clamp(p.bits_per_coded_sample, 0, 0xFFFF));
         // Longer codec data are told through ILibraryStream alone.
-        const size_t extra = p.extradata_size > 0 && p.extradata_size <= 0xFFFF ? static_cast<size_t>(p.extradata_size) : 0;
+        const size_t extra =
+            p.extradata_size > 0 && p.extradata_size <= 0xFFFF ? static_cast<size_t>(p.extradata_size) : 0;
         wave.cbSize = static_cast<WORD>(extra);
         type.SetSampleSize(0);
         SetFormat(type, FORMAT_WaveFormatEx, wave, p.extradata, extra);
@@ -233,8 +237,7 @@ void MakeAudioType(const MediaStream& stream, CMediaType& type)
     extended.Format.wFormatTag = WAVE_FORMAT_EXTENSIBLE;
     extended.Format.cbSize = sizeof(extended) - sizeof(wave);
     extended.Samples.wValidBitsPerSample = pcm->bits;
-    extended.dwChannelMask =
-        p.ch_layout.order == AV_CHANNEL_ORDER_NATIVE ? static_cast<DWORD>(p.ch_layout.u.mask) : 0;
+    extended.dwChannelMask = p.ch_layout.order == AV_CHANNEL_ORDER_NATIVE ? static_cast<DWORD>(p.ch_layout.u.mask) : 0;
     extended.SubFormat = type.subtype;
     SetFormat(type, FORMAT_WaveFormatEx, extended, nullptr, 0);
 }
@@ -311,9 +314,9 @@ MediaStream StreamFromType(const AM_MEDIA_TYPE& source)
                       static_cast<int64_t>(extended->dwPictAspectRatioX) * p.height,
                       static_cast<int64_t>(extended->dwPictAspectRatioY) * p.width, INT_MAX);
         if (extended)
-            p.field_order = !(extended->dwInterlaceFlags & AMINTERLACE_IsInterlaced)    ? AV_FIELD_PROGRESSIVE
-                            : extended->dwInterlaceFlags & AMINTERLACE_Field1First ? AV_FIELD_TT
-                                                                                   : AV_FIELD_BB;
+            p.field_order = !(extended->dwInterlaceFlags & AMINTERLACE_IsInterlaced) ? AV_FIELD_PROGRESSIVE
+                            : extended->dwInterlaceFlags & AMINTERLACE_Field1First   ? AV_FIELD_TT
+                                                                                     : AV_FIELD_BB;
         if (const PictureFormat* picture = FindPictureFormat(type.subtype))
         {
             p.codec_id = AV_CODEC_ID_RAWVIDEO;
@@ -387,8 +390,7 @@ MediaStream VideoStream(int width, int height, AVRational sampleAspect, AVRation
 
 MediaStream PcmStream(int sampleRate, int channels, int bits, bool isFloat, uint64_t channelMask)
 {
-    const PcmFormat* pcm =
-        FindPcm([&](const PcmFormat& row) { return row.bits == bits && row.isFloat == isFloat; });
+    const PcmFormat* pcm = FindPcm([&](const PcmFormat& row) { return row.bits == bits && row.isFloat == isFloat; });
     if (!pcm)
         AtlThrow(E_INVALIDARG);
     CStreamParameters parameters;

@@ -3,7 +3,8 @@
 
 #include <mediafilters.h>
 
-extern "C" {
+extern "C"
+{
 #include <libavutil/pixfmt.h>
 #include <libavutil/samplefmt.h>
 }

@@ -293,7 +293,8 @@ std::vector<CMediaInput*> CMediaFilter::State::GetInputs() const
 bool CMediaFilter::State::IsFarAhead(const CMediaInput& input) const
 {
     const auto shares = [](const CMediaInput& a, const CMediaInput& b) {
-        return std::any_of(a.m_sources.begin(), a.m_sources.end(), [&](IUnknown* s) { return b.m_sources.contains(s); });
+        return std::any_of(a.m_sources.begin(), a.m_sources.end(),
+                           [&](IUnknown* s) { return b.m_sources.contains(s); });
     };
     const std::vector<CMediaInput*> all = GetInputs();
     return std::any_of(all.begin(), all.end(), [&](CMediaInput* other) {
@@ -380,7 +381,8 @@ MediaStream CMediaFilter::InputStream(int index) const
 std::pair<std::wstring, std::wstring> CMediaFilter::InputLanguage(int index) const
 {
     const CMediaInput* input = FindInput(m_state->GetInputs(), index);
-    return input ? std::pair(input->GetTexts().language, input->GetTexts().name) : std::pair<std::wstring, std::wstring>();
+    return input ? std::pair(input->GetTexts().language, input->GetTexts().name)
+                 : std::pair<std::wstring, std::wstring>();
 }
 bool CMediaFilter::IsStopping() const
 {

@@ -58,7 +58,7 @@ private:
     const InputOptions m_options;
     std::unique_ptr<CFlowQueue> m_queue; // null: the delivering thread does the work
     std::thread m_thread;
-    std::mutex m_workLock; // held while the filter works on this input; never waited for by Stop before downstream stopped
+    std::mutex m_workLock; // held while the filter works on this input
     std::atomic<bool> m_hasEnded{true};
     bool m_isTold = false; // OnInputConnected has been called
     PinTexts m_texts;
@@ -72,8 +72,8 @@ struct CMediaFilter::State
     mutable std::mutex pinsLock; // the list only: inputs are added while positions are asked for
     std::vector<std::unique_ptr<CMediaInput>> inputs;
 
-    bool isStarted = false;           // OnStart has been called
-    std::atomic<int> open{0};         // inputs whose end is still to come
+    bool isStarted = false;   // OnStart has been called
+    std::atomic<int> open{0}; // inputs whose end is still to come
     std::atomic<bool> isStopping{true};
     std::atomic<bool> hasFailed{false};
     std::atomic<bool> isBrokenOff{false}; // behind us nobody takes any more

@@ -48,7 +48,7 @@ struct CSplitterOutput::State final : CMediaTimeSeeking
 
     CFlowQueue queue{QueueUnits};
     std::thread thread;
-    bool hasEnded = true;                // the reader's
+    bool hasEnded = true;                 // the reader's
     std::atomic<bool> isSatisfied{false}; // behind the pin nobody wants more
     std::atomic<REFERENCE_TIME> position{0};
 };
@@ -195,7 +195,8 @@ void CSplitterOutput::State::End()
 }
 
 // Keeps the frames of uncompressed sound that lie in [0, length).
-static bool CutPcm(AVPacket& packet, AVRational timeBase, const AVCodecParameters& stream, int bits, REFERENCE_TIME length)
+static bool CutPcm(AVPacket& packet, AVRational timeBase, const AVCodecParameters& stream, int bits,
+                   REFERENCE_TIME length)
 {
     const int block = stream.ch_layout.nb_channels * bits / 8;
     if (block <= 0 || stream.sample_rate <= 0 || packet.pts == AV_NOPTS_VALUE)
@@ -315,7 +316,7 @@ HRESULT CSplitterOutput::State::SetPositions(LONGLONG* current, DWORD currentFla
     return S_OK;
 }
 
-// ------------------------------------------------------------------------------------------------------------ the input
+// ----------------------------------------------------------------------------------------------------------- the input
 HRESULT CSplitterInput::CompleteConnect(IPin* other)
 {
     CComPtr<IByteReader> bytes;
@@ -367,7 +368,7 @@ HRESULT CSplitterInput::BreakConnect()
     return CBaseInputPin::BreakConnect();
 }
 
-// --------------------------------------------------------------------------------------------------------- the splitter
+// -------------------------------------------------------------------------------------------------------- the splitter
 CMediaSplitter::CMediaSplitter(const wchar_t* name, IUnknown* outer, REFCLSID clsid, bool hasInput)
     : CBaseFilter(name, outer, &m_filterLock, clsid), m_state(std::make_unique<State>())
 {
@@ -429,7 +430,8 @@ void CMediaSplitter::SetSeekable(bool seekable)
 bool CMediaSplitter::IsOutputConnected(int index) const
 {
     const std::vector<CSplitterOutput*> outputs = m_state->GetOutputs();
-    return index >= 0 && static_cast<size_t>(index) < outputs.size() && outputs[static_cast<size_t>(index)]->IsConnected();
+    return index >= 0 && static_cast<size_t>(index) < outputs.size() &&
+           outputs[static_cast<size_t>(index)]->IsConnected();
 }
 void CMediaSplitter::Interrupt(bool on)
 {
@@ -509,7 +511,8 @@ HRESULT CMediaSplitter::Stop()
     {
         // An interrupted read leaves an error behind, so only one that is really waiting is.
         std::unique_lock lock(m_state->readerLock);
-        const bool isLate = !m_state->readerChanged.wait_for(lock, PatienceWithReads, [&] { return !m_state->isReading; });
+        const bool isLate =
+            !m_state->readerChanged.wait_for(lock, PatienceWithReads, [&] { return !m_state->isReading; });
         lock.unlock();
         if (isLate)
             Interrupt(true);

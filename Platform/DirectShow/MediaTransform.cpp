@@ -5,7 +5,8 @@
 #include <functional>
 #include <optional>
 
-extern "C" {
+extern "C"
+{
 #include <libavutil/samplefmt.h>
 }
 
@@ -252,13 +253,13 @@ private:
     CMediaTransform& m_filter;
     CSeeking m_seeking;
     mutable std::mutex m_streamLock;
-    MediaStream m_stream; // as connected
+    MediaStream m_stream;  // as connected
     std::mutex m_sendLock; // inputs on several threads deliver one after the other
     IoPtr m_io;
     ByteTarget* m_target = nullptr; // owned by m_io
 };
 
-// -------------------------------------------------------------------------------------------------------- the transform
+// ------------------------------------------------------------------------------------------------------- the transform
 CMediaTransform::CMediaTransform(const wchar_t* name, IUnknown* outer, REFCLSID clsid, const InputOptions& options)
     : CMediaFilter(name, outer, clsid, options), m_decodes(options.decodes),
       m_output(std::make_unique<CMediaOutput>(this))
@@ -371,7 +372,7 @@ AVIOContext* CMediaTransform::BytesIo()
     return m_output->GetIo();
 }
 
-// ---------------------------------------------------------------------------------------------------------- for the base
+// -------------------------------------------------------------------------------------------------------- for the base
 bool CMediaTransform::WantsData()
 {
     return m_output->IsConnected();

@@ -66,9 +66,7 @@ CMediaType::CMediaType(const AM_MEDIA_TYPE& other)
     if (FAILED(CopyMediaType(this, &other)))
         AtlThrow(E_OUTOFMEMORY);
 }
-CMediaType::CMediaType(const CMediaType& other) : CMediaType(static_cast<const AM_MEDIA_TYPE&>(other))
-{
-}
+CMediaType::CMediaType(const CMediaType& other) : CMediaType(static_cast<const AM_MEDIA_TYPE&>(other)) {}
 CMediaType::CMediaType(CMediaType&& other) noexcept : AM_MEDIA_TYPE(other)
 {
     other.InitMediaType();

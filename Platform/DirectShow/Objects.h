@@ -14,10 +14,9 @@ template <class T> CComPtr<CComObjectNoLock<T>> MakeObject()
     return object;
 }
 
-// Hands out items of a list that was copied when the enumerator was made. Policy: the interface (Interface), what is kept
-// (Stored), what is handed out (Item) and how the one becomes the other (HandOut; null: no memory).
-template <class Policy>
-class CListEnumerator : public CComObjectRootEx<CComMultiThreadModel>, public Policy::Interface
+// Hands out items of a list that was copied when the enumerator was made. Policy: the interface (Interface), what is
+// kept (Stored), what is handed out (Item) and how the one becomes the other (HandOut; null: no memory).
+template <class Policy> class CListEnumerator : public CComObjectRootEx<CComMultiThreadModel>, public Policy::Interface
 {
     using Interface = typename Policy::Interface;
     using Item = typename Policy::Item;
@@ -25,7 +24,7 @@ class CListEnumerator : public CComObjectRootEx<CComMultiThreadModel>, public Po
 
 public:
     BEGIN_COM_MAP(CListEnumerator)
-        COM_INTERFACE_ENTRY(Interface)
+    COM_INTERFACE_ENTRY(Interface)
     END_COM_MAP()
 
     static HRESULT Create(std::shared_ptr<const List> items, size_t position, Interface** out)

@@ -119,8 +119,7 @@ HRESULT CSeekingGroup::GetCapabilities(DWORD* capabilities)
         return E_POINTER;
     *capabilities = 0;
     return Guarded([&] {
-        constexpr DWORD seeks =
-            AM_SEEKING_CanSeekAbsolute | AM_SEEKING_CanSeekForwards | AM_SEEKING_CanSeekBackwards;
+        constexpr DWORD seeks = AM_SEEKING_CanSeekAbsolute | AM_SEEKING_CanSeekForwards | AM_SEEKING_CanSeekBackwards;
         DWORD all = seeks, any = 0;
         bool answered = false;
         for (IMediaSeeking* seeking : GetSeekings())

@@ -509,7 +509,7 @@ struct ICreateDevEnum : IUnknown
 };
 
 // ------------------------------------------------------------------------------------------- handling media types
-void FreeMediaType(AM_MEDIA_TYPE& type);    // what it holds, not the record
-void DeleteMediaType(AM_MEDIA_TYPE* type);  // null allowed
+void FreeMediaType(AM_MEDIA_TYPE& type);   // what it holds, not the record
+void DeleteMediaType(AM_MEDIA_TYPE* type); // null allowed
 HRESULT CopyMediaType(AM_MEDIA_TYPE* target, const AM_MEDIA_TYPE* source);
 AM_MEDIA_TYPE* CreateMediaType(const AM_MEDIA_TYPE* source);

@@ -8,7 +8,8 @@
 #include <KavoFilters.h>
 #include <streams.h>
 
-extern "C" {
+extern "C"
+{
 #include <libavcodec/avcodec.h>
 #include <libavformat/avio.h>
 }
@@ -36,8 +37,8 @@ int64_t FromMediaTime(REFERENCE_TIME time, AVRational timeBase);
 // The result code for a failure of the codec library; S_FALSE for its end of file.
 HRESULT HResultFromAv(int error);
 
-// One decoded frame or one coded packet. Times count from the start of the segment, as sample times do; what lies before
-// it (negative times) is there for decoders only.
+// One decoded frame or one coded packet. Times count from the start of the segment, as sample times do; what lies
+// before it (negative times) is there for decoders only.
 struct MediaUnit
 {
     FramePtr frame;
@@ -103,7 +104,8 @@ struct MediaStream
     AVRational timeBase = MediaTimeBase;
     AVRational frameRate{0, 1}; // 0: unknown or changing
 };
-MediaStream StreamFromParameters(const AVCodecParameters& parameters, AVRational timeBase, AVRational frameRate = {0, 1});
+MediaStream StreamFromParameters(const AVCodecParameters& parameters, AVRational timeBase,
+                                 AVRational frameRate = {0, 1});
 MediaStream StreamFromType(const AM_MEDIA_TYPE& type);
 // The common decoded formats. Video: YV12. Interlace flags: those of VIDEOINFOHEADER2.
 MediaStream VideoStream(int width, int height, AVRational sampleAspect, AVRational frameRate, DWORD interlaceFlags = 0);
@@ -132,7 +134,7 @@ struct IByteReader : IUnknown
 // The same for libavformat, seekable. The reader must outlive it. Throws when there is no memory.
 IoPtr OpenReaderIo(IByteReader* reader);
 
-// ---------------------------------------------------------------------------------------------------- filters with inputs
+// ------------------------------------------------------------------------------------------------ filters with inputs
 class CMediaInput;
 class CMediaOutput;
 
@@ -165,8 +167,9 @@ protected:
     virtual HRESULT CheckInput(int input, const CMediaType& type) = 0;
     virtual HRESULT OnInputConnected(int input) { return S_OK; } // InputStream is known; a failure refuses
     virtual void OnInputDisconnected(int input) {}
-    virtual std::vector<CMediaType> GetInputTypes(int input) { return {}; } // what a pin offers, where it is looked up by it
-    virtual HRESULT QueryInput(int input, REFIID id, void** out) { return E_NOINTERFACE; } // more interfaces of a pin
+    // For pins that are looked up by what they offer, and for those with more interfaces.
+    virtual std::vector<CMediaType> GetInputTypes(int input) { return {}; }
+    virtual HRESULT QueryInput(int input, REFIID id, void** out) { return E_NOINTERFACE; }
 
     // A run: OnStart, Process and OnInputEnd for each input, Finish when all have ended, OnStop at the end, or when the
     // run is broken off. A failure of one of them is told to the graph once and ends the stream. S_FALSE from Process:
@@ -186,7 +189,7 @@ protected:
     // Of the segment that runs, in source time; of the first input, where there are several.
     REFERENCE_TIME SegmentStart() const { return m_segmentStart; }
     REFERENCE_TIME SegmentStop() const { return m_segmentStop; } // INT64_MAX: to the end
-    bool IsStopping() const; // for long work and waits inside of Process
+    bool IsStopping() const;                                     // for long work and waits inside of Process
     bool HasFailed() const;
 
     // For the two classes below.
@@ -207,7 +210,8 @@ private:
     std::atomic<REFERENCE_TIME> m_segmentStart{0}, m_segmentStop{INT64_MAX};
 };
 
-// Inputs "In", "In 2", …, one output "Out". Passes on segments, end and seeking; with a free output the data are dropped.
+// Inputs "In", "In 2", …, one output "Out". Passes on segments, end and seeking; with a free output the data are
+// dropped.
 class CMediaTransform : public CMediaFilter
 {
 public:
@@ -220,8 +224,8 @@ public:
 protected:
     // What the output can be with the present input and settings, best first. Asked again each time somebody looks.
     virtual std::vector<MediaStream> GetOutputs() = 0;
-    // Call it after every setting that can change the output: a connected output is agreed on anew. A failure means that
-    // what stands behind doesn't take the new type, so the graph can't run with this setting.
+    // Call it after every setting that can change the output: a connected output is agreed on anew. A failure means
+    // that what stands behind doesn't take the new type, so the graph can't run with this setting.
     HRESULT OutputChanged();
     bool IsOutputConnected() const;
     MediaStream OutputStream() const; // as connected
@@ -239,7 +243,8 @@ protected:
     bool CanSeekBytes();           // false: write strictly in order
     HRESULT WriteBytes(const void* data, size_t size);
     HRESULT SeekBytes(LONGLONG position);
-    AVIOContext* BytesIo(); // the same for libavformat; made at the first call of a run, flushed after Finish, freed at the end
+    // The same for libavformat: made at the first call of a run, flushed after Finish, freed at the end.
+    AVIOContext* BytesIo();
 
     bool WantsData() override;
     HRESULT OnInputsChanged() override { return OutputChanged(); }
@@ -305,9 +310,9 @@ private:
     std::unique_ptr<State> m_state;
 };
 
-// One thread reads, and each output pin has a queue and a thread of its own. The reader waits while one of the queues is
-// full; pins that nobody reads don't count. Seeking is done here: a new position counts from the next start on, and each
-// start without a new one goes back to the last.
+// One thread reads, and each output pin has a queue and a thread of its own. The reader waits while one of the queues
+// is full; pins that nobody reads don't count. Seeking is done here: a new position counts from the next start on, and
+// each start without a new one goes back to the last.
 class CMediaSplitter : public CBaseFilter
 {
 public:
@@ -321,13 +326,13 @@ public:
     HRESULT Run(REFERENCE_TIME start) override;
 
 protected:
-    // The input is being connected: look at the content, not at the type, and call AddOutput for every stream, or refuse
-    // with a failure. Broken off (see Interrupt) when it takes too long.
+    // The input is being connected: look at the content, not at the type, and call AddOutput for every stream, or
+    // refuse with a failure. Broken off (see Interrupt) when it takes too long.
     virtual HRESULT Open(IByteReader* bytes, const CMediaType& type) { return E_NOTIMPL; }
     virtual void Close() {} // after a refusal too
 
-    // On the reader thread. The next unit in the order of the file, with its output's number; times in source time, which
-    // starts at 0. S_FALSE at the end.
+    // On the reader thread. The next unit in the order of the file, with its output's number; times in source time,
+    // which starts at 0. S_FALSE at the end.
     virtual HRESULT Read(int* output, MediaUnit* unit) = 0;
     // Called at each start but the first from 0. Go on from the last point at or before the position where decoding can
     // start; earlier does no harm.

@@ -107,9 +107,18 @@ private:
     IUnknown* m_owner;
 };
 #define DECLARE_IUNKNOWN                                                                                               \
-    HRESULT QueryInterface(REFIID id, void** out) override { return GetOwner()->QueryInterface(id, out); }             \
-    ULONG AddRef() override { return GetOwner()->AddRef(); }                                                           \
-    ULONG Release() override { return GetOwner()->Release(); }                                                         \
+    HRESULT QueryInterface(REFIID id, void** out) override                                                             \
+    {                                                                                                                  \
+        return GetOwner()->QueryInterface(id, out);                                                                    \
+    }                                                                                                                  \
+    ULONG AddRef() override                                                                                            \
+    {                                                                                                                  \
+        return GetOwner()->AddRef();                                                                                   \
+    }                                                                                                                  \
+    ULONG Release() override                                                                                           \
+    {                                                                                                                  \
+        return GetOwner()->Release();                                                                                  \
+    }                                                                                                                  \
     using IUnknown::QueryInterface;
 // Adds a reference and hands the interface out.
 HRESULT GetInterface(IUnknown* object, void** out);
@@ -153,8 +162,8 @@ public:
     CCritSec* m_pLock;
 
 protected:
-    IFilterGraph* m_pGraph = nullptr;       // not counted
-    IMediaEventSink* m_pSink = nullptr;     // not counted: the graph's
+    IFilterGraph* m_pGraph = nullptr;   // not counted
+    IMediaEventSink* m_pSink = nullptr; // not counted: the graph's
     std::wstring m_name;
 };
 

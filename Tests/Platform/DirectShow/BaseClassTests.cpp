@@ -16,7 +16,10 @@ private:
     class Stream final : public CSourceStream
     {
     public:
-        Stream(NumberSource* filter, int last, HRESULT end) : CSourceStream(L"Numbers", nullptr, filter, L"Numbers"), m_last(last), m_end(end) {}
+        Stream(NumberSource* filter, int last, HRESULT end)
+            : CSourceStream(L"Numbers", nullptr, filter, L"Numbers"), m_last(last), m_end(end)
+        {
+        }
         HRESULT DecideBufferSize(IMemAllocator* allocator, ALLOCATOR_PROPERTIES*) override
         {
             ALLOCATOR_PROPERTIES request{1, 1 << 20, 1, 0}, actual{};
@@ -59,7 +62,11 @@ private:
 class PlainRenderer final : public CBaseFilter
 {
 public:
-    PlainRenderer() : CBaseFilter(L"Plain", nullptr, &m_lock, GUID{8}), m_pin(this), m_position(L"Position", GetOwner(), nullptr, &m_pin) {}
+    PlainRenderer()
+        : CBaseFilter(L"Plain", nullptr, &m_lock, GUID{8}), m_pin(this),
+          m_position(L"Position", GetOwner(), nullptr, &m_pin)
+    {
+    }
     int GetPinCount() override { return 1; }
     CBasePin* GetPin(int index) override { return index == 0 ? &m_pin : nullptr; }
     HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
@@ -78,7 +85,10 @@ private:
     class Pin final : public CRenderedInputPin
     {
     public:
-        explicit Pin(PlainRenderer* filter) : CRenderedInputPin(L"Input", filter, &filter->m_lock, nullptr, L"Input"), m_filter(*filter) {}
+        explicit Pin(PlainRenderer* filter)
+            : CRenderedInputPin(L"Input", filter, &filter->m_lock, nullptr, L"Input"), m_filter(*filter)
+        {
+        }
         HRESULT CheckMediaType(const CMediaType*) override { return S_OK; }
         HRESULT Receive(IMediaSample* sample) override
         {

@@ -1,5 +1,5 @@
-// Small filters for tests of graphs. A fake file is a text: "FAKE", a letter for each stream (v pictures, a coded sound,
-// p PCM, s subtitles), and how many 40 ms steps it has.
+// Small filters for tests of graphs. A fake file is a text: "FAKE", a letter for each stream (v pictures, a coded
+// sound, p PCM, s subtitles), and how many 40 ms steps it has.
 #pragma once
 
 #include <ClassTable.h>
@@ -75,7 +75,10 @@ inline LONG NextEvent(IGraphBuilder* graph, LONG milliseconds = 20'000, LONG_PTR
 class ByteSource final : public CBaseFilter
 {
 public:
-    explicit ByteSource(std::string content) : CBaseFilter(L"Bytes", nullptr, &m_lock, GUID{1}), m_pin(this), m_content(std::move(content)) {}
+    explicit ByteSource(std::string content)
+        : CBaseFilter(L"Bytes", nullptr, &m_lock, GUID{1}), m_pin(this), m_content(std::move(content))
+    {
+    }
     int GetPinCount() override { return 1; }
     CBasePin* GetPin(int index) override { return index == 0 ? &m_pin : nullptr; }
 
@@ -83,14 +86,20 @@ private:
     class Pin final : public CBaseOutputPin, public IByteReader
     {
     public:
-        explicit Pin(ByteSource* filter) : CBaseOutputPin(L"Bytes", filter, &filter->m_lock, nullptr, L"Output"), m_filter(*filter) {}
+        explicit Pin(ByteSource* filter)
+            : CBaseOutputPin(L"Bytes", filter, &filter->m_lock, nullptr, L"Output"), m_filter(*filter)
+        {
+        }
         DECLARE_IUNKNOWN
         HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
         {
             return id == IByteReader::iid ? GetInterface(static_cast<IByteReader*>(this), out)
                                           : CBaseOutputPin::NonDelegatingQueryInterface(id, out);
         }
-        HRESULT CheckMediaType(const CMediaType* type) override { return type->majortype == MEDIATYPE_Stream ? S_OK : S_FALSE; }
+        HRESULT CheckMediaType(const CMediaType* type) override
+        {
+            return type->majortype == MEDIATYPE_Stream ? S_OK : S_FALSE;
+        }
         HRESULT GetMediaType(int position, CMediaType* type) override
         {
             *type = CMediaType(&MEDIATYPE_Stream);
@@ -99,7 +108,9 @@ private:
         HRESULT ReadAt(LONGLONG position, void* buffer, ULONG size, ULONG* read) override
         {
             const std::string& all = m_filter.m_content;
-            *read = static_cast<ULONG>(position < static_cast<LONGLONG>(all.size()) ? all.copy(static_cast<char*>(buffer), size, static_cast<size_t>(position)) : 0);
+            *read = static_cast<ULONG>(position < static_cast<LONGLONG>(all.size())
+                                           ? all.copy(static_cast<char*>(buffer), size, static_cast<size_t>(position))
+                                           : 0);
             return *read ? S_OK : S_FALSE;
         }
         HRESULT GetLength(LONGLONG* length) override
@@ -144,7 +155,9 @@ protected:
         if (kind == 'p')
             return PcmStream(8000, 1, 16);
         AVCodecParameters parameters{};
-        parameters.codec_type = kind == 'v' ? AVMEDIA_TYPE_VIDEO : kind == 'a' ? AVMEDIA_TYPE_AUDIO : AVMEDIA_TYPE_SUBTITLE;
+        parameters.codec_type = kind == 'v'   ? AVMEDIA_TYPE_VIDEO
+                                : kind == 'a' ? AVMEDIA_TYPE_AUDIO
+                                              : AVMEDIA_TYPE_SUBTITLE;
         parameters.codec_id = kind == 'v' ? AV_CODEC_ID_H264 : kind == 'a' ? AV_CODEC_ID_MP3 : AV_CODEC_ID_SUBRIP;
         parameters.width = kind == 'v' ? 320 : 0;
         parameters.height = kind == 'v' ? 240 : 0;
@@ -157,14 +170,15 @@ protected:
         // Subtitles come once a second.
         while (m_next < m_steps * static_cast<int>(m_streams.size()))
         {
-            const int step = m_next / static_cast<int>(m_streams.size()), stream = m_next % static_cast<int>(m_streams.size());
+            const int step = m_next / static_cast<int>(m_streams.size()),
+                      stream = m_next % static_cast<int>(m_streams.size());
             ++m_next;
             const char kind = m_streams[static_cast<size_t>(stream)];
             if (kind == 's' && step % 25 != 0)
                 continue;
             PacketPtr packet(av_packet_alloc());
             av_new_packet(packet.get(), kind == 'p' ? 640 : 16); // 40 ms of PCM
-            for (int i = 0; i + 1 < packet->size; i += 2) // PCM: each value is its own place
+            for (int i = 0; i + 1 < packet->size; i += 2)        // PCM: each value is its own place
                 reinterpret_cast<int16_t*>(packet->data)[i / 2] = static_cast<int16_t>(step * 320 + i / 2);
             packet->pts = packet->dts = step;
             packet->duration = 1;
@@ -188,7 +202,7 @@ private:
     int m_steps = 0, m_next = 0;
 };
 
-// ------------------------------------------------------------------------------------------------- transforms and sinks
+// ------------------------------------------------------------------------------------------------ transforms and sinks
 class PassStage final : public CMediaTransform
 {
 public:
@@ -253,7 +267,8 @@ private:
 // A graph with a fake file opened in it.
 struct OpenedFile
 {
-    explicit OpenedFile(const std::string& content) : graph(MakeGraph()), source(MakeFilter<ByteSource>(content)), splitter(MakeFilter<FakeSplitter>())
+    explicit OpenedFile(const std::string& content)
+        : graph(MakeGraph()), source(MakeFilter<ByteSource>(content)), splitter(MakeFilter<FakeSplitter>())
     {
         EXPECT_EQ(graph->AddFilter(source, L"Source"), S_OK);
         EXPECT_EQ(graph->AddFilter(splitter, L"Splitter"), S_OK);

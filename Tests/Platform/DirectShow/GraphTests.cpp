@@ -77,7 +77,9 @@ public:
 protected:
     HRESULT CheckInput(int, const CMediaType& type) override
     {
-        return type.majortype == (From == 'v' ? MEDIATYPE_Video : MEDIATYPE_Audio) && type.subtype != MEDIASUBTYPE_PCM ? S_OK : S_FALSE;
+        return type.majortype == (From == 'v' ? MEDIATYPE_Video : MEDIATYPE_Audio) && type.subtype != MEDIASUBTYPE_PCM
+                   ? S_OK
+                   : S_FALSE;
     }
     std::vector<MediaStream> GetOutputs() override
     {
@@ -95,7 +97,10 @@ public:
     PcmSink() : CMediaSink(L"PCM", nullptr, GUID{5}) {}
 
 protected:
-    HRESULT CheckInput(int, const CMediaType& type) override { return type.subtype == MEDIASUBTYPE_PCM ? S_OK : S_FALSE; }
+    HRESULT CheckInput(int, const CMediaType& type) override
+    {
+        return type.subtype == MEDIASUBTYPE_PCM ? S_OK : S_FALSE;
+    }
     HRESULT Process(int, MediaUnit) override { return S_OK; }
 };
 
@@ -166,9 +171,8 @@ TEST(Graph, ConnectPutsRegisteredFiltersBetween)
         bool connects;
         int filters; // put in
     } cases[] = {
-        {"FAKE p 1", CLSID_NULL, true, 0},   {"FAKE a 1", CLSID_NULL, true, 1}, {"FAKE v 1", CLSID_NULL, true, 2},
-        {"FAKE s 1", CLSID_NULL, false, 0},  {"FAKE a 1", ConverterId, false, 0},
-        {"FAKE v 1", RefusedId, false, 0},
+        {"FAKE p 1", CLSID_NULL, true, 0},  {"FAKE a 1", CLSID_NULL, true, 1},   {"FAKE v 1", CLSID_NULL, true, 2},
+        {"FAKE s 1", CLSID_NULL, false, 0}, {"FAKE a 1", ConverterId, false, 0}, {"FAKE v 1", RefusedId, false, 0},
     };
     for (const auto& row : cases)
     {
@@ -194,7 +198,8 @@ TEST(Graph, DevicesComeFromTheClassTable)
     CComPtr<IEnumMoniker> monikers;
     EXPECT_EQ(devices->CreateClassEnumerator(category, &monikers, 0), S_FALSE);
     EXPECT_FALSE(monikers);
-    const ClassRegistration registration({ConverterId, CreateComponent<Converter<'a'>>, L"Sound converter", 0, category});
+    const ClassRegistration registration(
+        {ConverterId, CreateComponent<Converter<'a'>>, L"Sound converter", 0, category});
     ASSERT_EQ(devices->CreateClassEnumerator(category, &monikers, 0), S_OK);
     CComPtr<IMoniker> moniker;
     ASSERT_EQ(monikers->Next(1, &moniker, nullptr), S_OK);
@@ -208,7 +213,7 @@ TEST(Graph, DevicesComeFromTheClassTable)
     EXPECT_TRUE(filter);
 }
 
-// --------------------------------------------------------------------------------------------------------- the last one
+// -------------------------------------------------------------------------------------------------------- the last one
 namespace
 {
 class CountedSink final : public CMediaSink

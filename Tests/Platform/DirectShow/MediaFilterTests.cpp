@@ -1,10 +1,11 @@
 #include "Fakes.h"
 
-extern "C" {
+extern "C"
+{
 #include <libavutil/imgutils.h>
 }
 
-// ---------------------------------------------------------------------------------------------------- samples and types
+// --------------------------------------------------------------------------------------------------- samples and types
 namespace
 {
 FramePtr MakeSound(AVSampleFormat format, std::initializer_list<double> values) // two channels, the second negated
@@ -231,7 +232,10 @@ protected:
 class ByteWriter final : public CBaseFilter
 {
 public:
-    explicit ByteWriter(IStream* target) : CBaseFilter(L"Writer", nullptr, &m_lock, GUID{11}), m_pin(this), m_target(target) {}
+    explicit ByteWriter(IStream* target)
+        : CBaseFilter(L"Writer", nullptr, &m_lock, GUID{11}), m_pin(this), m_target(target)
+    {
+    }
     int GetPinCount() override { return 1; }
     CBasePin* GetPin(int index) override { return index == 0 ? &m_pin : nullptr; }
     std::string samples;
@@ -240,7 +244,10 @@ private:
     class Pin final : public CRenderedInputPin
     {
     public:
-        explicit Pin(ByteWriter* filter) : CRenderedInputPin(L"Input", filter, &filter->m_lock, nullptr, L"Input"), m_filter(*filter) {}
+        explicit Pin(ByteWriter* filter)
+            : CRenderedInputPin(L"Input", filter, &filter->m_lock, nullptr, L"Input"), m_filter(*filter)
+        {
+        }
         HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
         {
             return id == IStream::iid && m_filter.m_target ? m_filter.m_target->QueryInterface(id, out)
