@@ -1,5 +1,5 @@
-// The stages of a graph: a source factory builds its beginning, every transform factory extends it, one encoder factory,
-// chosen by the profile type, ends it with the sink filter. Small objects then bind the sink to its target.
+// The stages of a graph: a source factory builds its beginning, every transform factory extends it, one encoder
+// factory, chosen by the profile type, ends it with the sink filter. Small objects then bind the sink to its target.
 //
 // The registry owns all of them and calls them under its lock. The pin lists pass from stage to stage: the source's
 // output pins, then the pins behind the filters of each transform.
@@ -113,7 +113,9 @@ namespace GraphBuilders
 {
 std::unique_ptr<IKMTSourceGraphFactory> CreateSourceGraphFactoryDefault();
 std::unique_ptr<IKMTTransformGraphFactory> CreateTransformGraphFactoryDecode();
+std::unique_ptr<IKMTTransformGraphFactory> CreateTransformGraphFactoryVideo();
 std::unique_ptr<IKMTTransformGraphFactory> CreateTransformGraphFactorySoundProc();
+std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryKavoDigital();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryAAC();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryAC3();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryAIFF();
@@ -124,6 +126,7 @@ std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryMp3Hd();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryOGGVorbis();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryWave();
 std::unique_ptr<IKMTStreamTargetConfigurator> CreateStreamTargetConfiguratorCustomFileWriter();
+std::unique_ptr<IKMTUriTargetConfigurator> CreateUriTargetConfiguratorWMAsfWriter();
 std::unique_ptr<IKMTUriTargetConfigurator> CreateUriTargetConfiguratorIFileSinkFilter();
 std::unique_ptr<IKMTSequentialReaderProvider> CreateSequentialReaderProviderCustomFileWriter();
 } // namespace GraphBuilders

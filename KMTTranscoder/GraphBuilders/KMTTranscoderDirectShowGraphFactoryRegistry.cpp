@@ -15,6 +15,7 @@ struct EncoderFactoryEntry
     std::unique_ptr<IKMTEncoderGraphFactory> (*create)();
 };
 constexpr EncoderFactoryEntry encoderFactories[] = {
+    {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, GraphBuilders::CreateEncoderGraphFactoryKavoDigital},
     {KMT_PROFILETYPE_AUDIO_MP3, GraphBuilders::CreateEncoderGraphFactoryMp3},
     {KMT_PROFILETYPE_AUDIO_MP3HD, GraphBuilders::CreateEncoderGraphFactoryMp3Hd},
     {KMT_PROFILETYPE_AUDIO_WAVE, GraphBuilders::CreateEncoderGraphFactoryWave},
@@ -73,16 +74,18 @@ CKMTTranscoderDirectShowGraphFactoryRegistry::CKMTTranscoderDirectShowGraphFacto
     KM_PROFILE_SCOPE();
     m_sourceFactories.push_back(GraphBuilders::CreateSourceGraphFactoryDefault());
     m_transformFactories.push_back(GraphBuilders::CreateTransformGraphFactoryDecode());
+    m_transformFactories.push_back(GraphBuilders::CreateTransformGraphFactoryVideo());
     m_transformFactories.push_back(GraphBuilders::CreateTransformGraphFactorySoundProc());
     for (const EncoderFactoryEntry& entry : encoderFactories)
         m_encoderFactories.emplace(entry.wszProfileType, entry.create());
     m_readerProviders.push_back(GraphBuilders::CreateSequentialReaderProviderCustomFileWriter());
     m_streamTargets.push_back(GraphBuilders::CreateStreamTargetConfiguratorCustomFileWriter());
+    m_uriTargets.push_back(GraphBuilders::CreateUriTargetConfiguratorWMAsfWriter());
     m_uriTargets.push_back(GraphBuilders::CreateUriTargetConfiguratorIFileSinkFilter());
 }
 
-IKMTEncoderGraphFactory*
-CKMTTranscoderDirectShowGraphFactoryRegistry::FindEncoderFactory(const wchar_t* wszProfileType) const
+IKMTEncoderGraphFactory* CKMTTranscoderDirectShowGraphFactoryRegistry::FindEncoderFactory(
+    const wchar_t* wszProfileType) const
 {
     const auto found = m_encoderFactories.find(wszProfileType ? wszProfileType : L"");
     return found == m_encoderFactories.end() ? nullptr : found->second.get();
@@ -108,9 +111,11 @@ try
 }
 KM_END_METHOD
 
-HRESULT CKMTTranscoderDirectShowGraphFactoryRegistry::AppendTransformGraph(
-    IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo, CProfileWrapper& profileWrapper,
-    IGraphBuilder* pGraph, PinList& videoPinList, PinList& audioPinList)
+HRESULT CKMTTranscoderDirectShowGraphFactoryRegistry::AppendTransformGraph(IKMTranscoderOptions* pOptions,
+                                                                           IKMRTTObjectInfo* pObjectInfo,
+                                                                           CProfileWrapper& profileWrapper,
+                                                                           IGraphBuilder* pGraph, PinList& videoPinList,
+                                                                           PinList& audioPinList)
 try
 {
     KM_PROFILE_SCOPE();
@@ -120,8 +125,8 @@ try
     KM_TRY(ReadProfileType(profileWrapper, bstrProfileType));
     const std::lock_guard lock(m_lock);
     for (const auto& pFactory : m_transformFactories)
-        KM_TRY(pFactory->CreateTransformGraph(pOptions, pObjectInfo, profileWrapper, pGraph, videoPinList,
-                                              audioPinList));
+        KM_TRY(
+            pFactory->CreateTransformGraph(pOptions, pObjectInfo, profileWrapper, pGraph, videoPinList, audioPinList));
     return S_OK;
 }
 KM_END_METHOD
@@ -198,9 +203,10 @@ bool CKMTTranscoderDirectShowGraphFactoryRegistry::IsEncodingSupported(IKMTransc
     return pFactory && pFactory->CanCreateEncoderGraph(pOptions, pObjectInfo, bstrProfileType, profileWrapper);
 }
 
-HRESULT CKMTTranscoderDirectShowGraphFactoryRegistry::CreateValidProfileFromProfile(
-    IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo, IKMTranscoderProfile* pProfile,
-    IKMTranscoderProfile** ppProfileNew)
+HRESULT CKMTTranscoderDirectShowGraphFactoryRegistry::CreateValidProfileFromProfile(IKMTranscoderOptions* pOptions,
+                                                                                    IKMRTTObjectInfo* pObjectInfo,
+                                                                                    IKMTranscoderProfile* pProfile,
+                                                                                    IKMTranscoderProfile** ppProfileNew)
 try
 {
     KM_PROFILE_SCOPE();

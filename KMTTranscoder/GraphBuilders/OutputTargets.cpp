@@ -1,6 +1,8 @@
 // Binds the sink of a graph to a stream, a file or a reader, by the interfaces that the sink answers.
 #include "KMTTranscoder/GraphBuilders/GraphFactories.h"
 
+#include "KMTTranscoder/Helper/KMTWindowsMedia.h"
+#include "Runtime/KMFUri.h"
 #include "Runtime/KMRuntimeLogger.h"
 
 #include <KavoFilters.h>
@@ -28,6 +30,24 @@ public:
         if (const auto pSink = Query<ICustomFileWriterSink>(pSinkFilter))
             return pSink->SetSinkStream(pStream);
         return E_NOINTERFACE;
+    }
+};
+
+// Local files are written through a file sink of the Windows Media runtime.
+class CKMTUriTargetConfiguratorWMAsfWriter : public IKMTUriTargetConfigurator
+{
+public:
+    bool CanConfigureUriTarget(IBaseFilter* pSinkFilter, BSTR bstrUri) override
+    {
+        const auto pUri = CKMFUri::Create(bstrUri);
+        return pUri && pUri->m_bLocalFile && KMTWindowsMedia::IsAsfWriter(pSinkFilter);
+    }
+    HRESULT ConfigureUriTarget(IBaseFilter* pSinkFilter, BSTR bstrUri) override
+    {
+        if (!pSinkFilter || !bstrUri)
+            return E_POINTER;
+        const auto pUri = CKMFUri::Create(bstrUri);
+        return pUri ? KMTWindowsMedia::SetFileSink(pSinkFilter, pUri->m_strLocalPath.c_str()) : E_FAIL;
     }
 };
 
@@ -67,6 +87,10 @@ public:
 std::unique_ptr<IKMTStreamTargetConfigurator> GraphBuilders::CreateStreamTargetConfiguratorCustomFileWriter()
 {
     return std::make_unique<CKMTStreamTargetConfiguratorCustomFileWriter>();
+}
+std::unique_ptr<IKMTUriTargetConfigurator> GraphBuilders::CreateUriTargetConfiguratorWMAsfWriter()
+{
+    return std::make_unique<CKMTUriTargetConfiguratorWMAsfWriter>();
 }
 std::unique_ptr<IKMTUriTargetConfigurator> GraphBuilders::CreateUriTargetConfiguratorIFileSinkFilter()
 {

@@ -16,6 +16,11 @@ bool IsVC1AdvancedProfileAvailable();
 // Adds the Encoding values of the installed video codecs.
 void GetInstalledVideoCodecs(std::set<std::wstring>& names);
 
+// The ASF writer at the end of a graph. SetFileSink replaces all its sinks by one file.
+bool IsAsfWriter(IBaseFilter* pFilter);
+HRESULT RemoveAllSinks(IBaseFilter* pWriter);
+HRESULT SetFileSink(IBaseFilter* pWriter, const wchar_t* path);
+
 // The media type of a stream, with its format block behind it.
 class StreamMediaType
 {

@@ -1,4 +1,4 @@
-// The Windows Media runtime: whether it is there, and which pictures it encodes.
+// The Windows Media runtime: whether it is there, which pictures it encodes, and where its ASF writer writes.
 #include "KMTTranscoder/Helper/KMTWindowsMedia.h"
 #include "Runtime/KMRuntimeLogger.h"
 
@@ -73,6 +73,50 @@ bool IsWindowsMediaAvailable()
 bool IsVC1AdvancedProfileAvailable()
 {
     return GetRuntimeState().hasVC1;
+}
+
+bool IsAsfWriter(IBaseFilter* pFilter)
+{
+    return CComQIPtr<IConfigAsfWriter>(pFilter).p != nullptr;
+}
+
+static HRESULT GetWriterAdvanced(IBaseFilter* pWriter, IWMWriterAdvanced2** ppAdvanced)
+{
+    CComPtr<IServiceProvider> pServiceProvider;
+    if (!pWriter)
+        return E_POINTER;
+    KM_TRY(pWriter->QueryInterface(&pServiceProvider));
+    return pServiceProvider->QueryService(IWMWriterAdvanced2::iid, ppAdvanced);
+}
+
+HRESULT RemoveAllSinks(IBaseFilter* pWriter)
+{
+    CComPtr<IWMWriterAdvanced2> pAdvanced;
+    DWORD count = 0;
+    KM_TRY(GetWriterAdvanced(pWriter, &pAdvanced));
+    KM_TRY(pAdvanced->GetSinkCount(&count));
+    // Removing one moves the others up, so all are taken first.
+    std::vector<CComPtr<IWMWriterSink>> sinks(count);
+    for (DWORD i = 0; i < count; ++i)
+        KM_TRY(pAdvanced->GetSink(i, &sinks[i]));
+    for (const CComPtr<IWMWriterSink>& pSink : sinks)
+        KM_TRY(pAdvanced->RemoveSink(pSink));
+    return S_OK;
+}
+
+HRESULT SetFileSink(IBaseFilter* pWriter, const wchar_t* path)
+{
+    if (!pWriter)
+        return E_POINTER;
+    if (!path || !*path)
+        return E_INVALIDARG;
+    CComPtr<IWMWriterFileSink> pFileSink;
+    CComPtr<IWMWriterAdvanced2> pAdvanced;
+    KM_TRY(RemoveAllSinks(pWriter));
+    KM_TRY(WMCreateWriterFileSink(&pFileSink));
+    KM_TRY(pFileSink->Open(path));
+    KM_TRY(GetWriterAdvanced(pWriter, &pAdvanced));
+    return pAdvanced->AddSink(pFileSink);
 }
 
 HRESULT StreamMediaType::Read(IWMStreamConfig* pStreamConfig)

@@ -227,6 +227,8 @@ struct IWMWriterFileSink : IWMWriterSink
     static constexpr IID iid = "{B1A7C4F0-5D3E-4A57-9C86-3F0E2D7A1B0E}"_guid;
     virtual HRESULT Open(const WCHAR* path) = 0;
 };
+// A sink that writes what it gets into a file: data units one after the other, and each header over the one before.
+HRESULT WMCreateWriterFileSink(IWMWriterFileSink** out);
 struct IWMWriterAdvanced : IUnknown
 {
     static constexpr IID iid = "{B1A7C4F0-5D3E-4A57-9C86-3F0E2D7A1B0F}"_guid;

@@ -1,7 +1,9 @@
 // The source part for ordinary sources: a file, a URI or a stream.
+#include "DirectShowFilter/KaExternalSubtitleSource/ExternalSubtitleSource.h"
 #include "Helper/FileAccess.h"
 #include "KMTTranscoder/GraphBuilders/KMTBaseGraphBuilders.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
+#include "KMTTranscoder/System/Iso639LanguageTable.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 #include "Runtime/ObjectMediaType.h"
@@ -56,6 +58,44 @@ HRESULT OpenStream(IKMDSCreateStream* pCreateStream, IStream** ppStream,
         return E_POINTER;
     return KMRuntimeLogger::CheckCall(pCreateStream->CreateStream(ppStream), L"pCreateStream->CreateStream(&pStream)",
                                       location);
+}
+
+// The client's subtitle files become streams beside those of the source.
+void AddExternalSubtitles(IKMTranscoderOptions* pOptions, IGraphBuilder* pGraph, const PinList& videoPinList,
+                          PinList& subpicturePinList)
+{
+    CComPtr<IKMTranscoderOptionSubtitle> pOptionSubtitle;
+    LONG count = 0;
+    if (FAILED(GetOptionById(pOptions, KMT_OPTION_SUBTITLE, &pOptionSubtitle)))
+        return;
+    pOptionSubtitle->GetSubtitleStreamCount(&count);
+    const CComQIPtr<IMediaSeeking> pSeeking(videoPinList.empty() ? nullptr : videoPinList.front().p);
+    CComPtr<IBaseFilter> pFilter;
+    if (count <= 0 || !pSeeking || FAILED(DirectShowHelper::AddExternalSubtitleSource(pGraph, &pFilter)))
+        return;
+    LONGLONG duration = 0;
+    pSeeking->GetDuration(&duration);
+    auto* const pSource = dynamic_cast<IExternalSubtitleSource*>(pFilter.p);
+    for (LONG i = 0; i < count; ++i)
+    {
+        LONG streamNumber = 0, delay = 0;
+        LONGLONG begin = 0, end = 0;
+        double rateFrom = 0, rateTo = 0;
+        CComBSTR bstrFile, bstrName;
+        pOptionSubtitle->GetSubtitleStream(i, &streamNumber, &bstrFile, &bstrName, &begin, &end, &delay, &rateFrom,
+                                           &rateTo);
+        // A name that is a language code tells the language; any other text is a title of English subtitles.
+        const bool isCode = Iso639LanguageTable::FindByCode(bstrName.Text());
+        pSource->AddSubtitleFile(streamNumber, begin, end, bstrFile, duration, isCode ? bstrName.m_str : L"eng",
+                                 bstrName, delay, rateFrom, rateTo);
+    }
+
+    DirectShowHelper::CPinEnumerator pins(pFilter);
+    CComPtr<IPin> pPin;
+    VARIANT_BOOL isSubtitle = VARIANT_FALSE;
+    while (SUCCEEDED(pins.NextUnconnected(&pPin, PINDIR_OUTPUT)))
+        if (SUCCEEDED(DirectShowHelper::IsSubtitlePin(pPin, &isSubtitle)) && isSubtitle)
+            subpicturePinList.push_back(pPin);
 }
 
 // Chapters of the source go into the item's option, unless the client has set its own.
@@ -120,6 +160,7 @@ HRESULT CKMTSourceGraphFactoryDefault::CreateSourceGraph(IKMTranscoderOptions* p
                                                      videoPinList, audioPinList, subpicturePinList, chapterList));
         return S_OK;
     }();
+    AddExternalSubtitles(pOptions, pGraph, videoPinList, subpicturePinList);
 
     CObjectMediaType mediaType;
     if ((mediaType.Deserialize(bstrMediaType) && mediaType.HasSlideShow()) || profileWrapper.IsAudioOnlyProfile())
