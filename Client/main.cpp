@@ -1,4 +1,5 @@
 // Transcodes one file: a small client of the engine, and the example of how to use it.
+#include <KMTProfileProperties.h>
 #include <KMTProfiles.h>
 #include <KMTTranscoders.h>
 #include <comutils.h>
@@ -28,16 +29,26 @@ struct OutputType
 {
     const wchar_t* extension;
     const wchar_t* profileType;
+    const wchar_t* encoderProfile = nullptr; // of files with a picture: the container
 };
 constexpr OutputType outputTypes[] = {
-    {L"wav", KMT_PROFILETYPE_AUDIO_WAVE},  {L"mp3", KMT_PROFILETYPE_AUDIO_MP3},
-    {L"m4a", KMT_PROFILETYPE_AUDIO_AAC},   {L"aac", KMT_PROFILETYPE_AUDIO_AAC},
-    {L"flac", KMT_PROFILETYPE_AUDIO_FLAC}, {L"ogg", KMT_PROFILETYPE_AUDIO_OGG_VORBIS},
-    {L"aiff", KMT_PROFILETYPE_AUDIO_AIFF}, {L"aif", KMT_PROFILETYPE_AUDIO_AIFF},
-    {L"ac3", KMT_PROFILETYPE_AUDIO_AC3},   {L"ape", KMT_PROFILETYPE_AUDIO_APE},
+    {L"wav", KMT_PROFILETYPE_AUDIO_WAVE},
+    {L"mp3", KMT_PROFILETYPE_AUDIO_MP3},
+    {L"m4a", KMT_PROFILETYPE_AUDIO_AAC},
+    {L"aac", KMT_PROFILETYPE_AUDIO_AAC},
+    {L"flac", KMT_PROFILETYPE_AUDIO_FLAC},
+    {L"ogg", KMT_PROFILETYPE_AUDIO_OGG_VORBIS},
+    {L"aiff", KMT_PROFILETYPE_AUDIO_AIFF},
+    {L"aif", KMT_PROFILETYPE_AUDIO_AIFF},
+    {L"ac3", KMT_PROFILETYPE_AUDIO_AC3},
+    {L"ape", KMT_PROFILETYPE_AUDIO_APE},
+    {L"mp4", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{90000001-E965-440D-9C3E-E04704629F99}"},
+    {L"mkv", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{90000005-E965-440D-9C3E-E04704629F99}"},
+    {L"mov", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{A0000001-E965-440D-9C3E-E04704629F99}"},
+    {L"avi", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{80000004-E965-440D-9C3E-E04704629F99}"},
 };
 
-const wchar_t* ProfileTypeFor(const std::wstring& output)
+const OutputType& FindOutputType(const std::wstring& output)
 {
     const size_t dot = output.rfind(L'.');
     const std::wstring extension = dot == std::wstring::npos ? L"" : output.substr(dot + 1);
@@ -45,7 +56,7 @@ const wchar_t* ProfileTypeFor(const std::wstring& output)
     for (const OutputType& type : outputTypes)
     {
         if (_wcsicmp(extension.c_str(), type.extension) == 0)
-            return type.profileType;
+            return type;
         known += std::wstring(known.empty() ? L"" : L", ") + type.extension;
     }
     throw Failure{output + L": no format for this extension; known are " + known};
@@ -186,7 +197,8 @@ void Transcode(const Arguments& arguments)
     // The source becomes an item with options of its own.
     CComPtr<IKMTranscoderSource> source;
     Check(transcoder->GetSource(&source), L"the engine takes no sources");
-    const auto files = Configurator<IKMTranscoderConfiguratorSourceFilesList>(source.p, KMT_CONFIGURATOR_SOURCE_FILESLIST);
+    const auto files =
+        Configurator<IKMTranscoderConfiguratorSourceFilesList>(source.p, KMT_CONFIGURATOR_SOURCE_FILESLIST);
     // An existing file is named by its full path: "a: b.flac" would read as a URL.
     const std::wstring input =
         PathFileExistsW(arguments.input.c_str()) ? GetFullPathName(arguments.input) : arguments.input;
@@ -203,7 +215,15 @@ void Transcode(const Arguments& arguments)
     CComPtr<IKMProfileFactoryGeneric> factory;
     CComPtr<IKMTranscoderProfileGeneric> profile;
     Check(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), L"the engine makes no profiles");
-    Check(factory->CreateProfile(CComBSTR(ProfileTypeFor(arguments.output)), &profile), L"the engine has no such format");
+    const OutputType& type = FindOutputType(arguments.output);
+    Check(factory->CreateProfile(CComBSTR(type.profileType), &profile), L"the engine has no such format");
+    if (type.encoderProfile)
+    {
+        SetProperty(profile, std::wstring(KMTGeneralProperty::KDProfileType) + L"=" + type.encoderProfile);
+        // Size and frame rate are those of the source unless somebody sets them.
+        for (const wchar_t* name : {KMTVideoProperty::Width, KMTVideoProperty::Height, KMTVideoProperty::FrameRate})
+            SetProperty(profile, std::wstring(name) + L"=0");
+    }
     for (const std::wstring& setting : arguments.settings)
         SetProperty(profile, setting);
     Check(Option<IKMTranscoderOptionGenericProfile>(options, KMT_OPTION_GENERICPROFILE)->SetProfile(profile),
@@ -214,7 +234,9 @@ void Transcode(const Arguments& arguments)
           arguments.output + L": not a possible name");
     if (arguments.range)
     {
-        const auto units = [](double seconds) { return seconds < 0 ? -1 : static_cast<LONGLONG>(seconds * 10'000'000); };
+        const auto units = [](double seconds) {
+            return seconds < 0 ? -1 : static_cast<LONGLONG>(seconds * 10'000'000);
+        };
         Check(Option<IKMTranscoderOptionRange>(options, KMT_OPTION_RANGE)
                   ->SetRange(units(arguments.range->first), units(arguments.range->second)),
               arguments.input + L": the range is not possible");
