@@ -42,6 +42,12 @@ class ItemTest : public testing::Test
 {
 protected:
     ItemTest() { EXPECT_EQ(CKMItemConfiguratorFileRoot::Create(&root), S_OK); }
+    ~ItemTest() override
+    {
+        root = nullptr;
+        progress = nullptr;
+        EXPECT_EQ(_pAtlModule->GetLockCount(), locks) << "an object is left";
+    }
 
     HRESULT Add(const std::wstring& uri, LONG before = -1)
     {
@@ -102,6 +108,7 @@ protected:
         return value;
     }
 
+    const LONG locks = _pAtlModule->GetLockCount();
     const MediaFolder folder;
     CComPtr<CKMItemConfiguratorFileRoot> root;
     CComPtr<CTranscoderProgress> progress; // of the last job
