@@ -249,17 +249,18 @@ void Transcode(const Arguments& arguments)
     Check(progress->GetChild(0, &job), L"the engine tells no progress");
     const bool terminal = isatty(STDERR_FILENO);
     TranscoderJobState state = TranscoderJobState_Pending;
-    for (bool cancelled = false; SUCCEEDED(job->GetJobState(&state)) && state < TranscoderJobState_Finished; Sleep(20))
+    for (; SUCCEEDED(job->GetJobState(&state)) && state < TranscoderJobState_Finished; Sleep(20))
     {
         double done = 0;
         if (terminal && SUCCEEDED(job->GetProgress(&done)))
             std::fprintf(stderr, "\r%3d %%", static_cast<int>(done * 100));
-        if (g_cancel && !std::exchange(cancelled, true))
-            transcoder->CancelTranscoder();
+        if (g_cancel && SUCCEEDED(transcoder->CancelTranscoder())) // a job that hasn't begun never tells an end
+            break;
     }
     if (terminal)
         std::fputs("\r     \r", stderr);
-    if (state == TranscoderJobState_Aborted)
+    job->GetJobState(&state);
+    if (g_cancel && state != TranscoderJobState_Finished)
         throw Failure{arguments.output + L": cancelled"};
     if (state != TranscoderJobState_Finished)
     {

@@ -1,0 +1,112 @@
+#include "Interfaces/KMTProfileProperties.h"
+#include "KMTTranscoder/TranscoderManager/TargetNaming.h"
+#include "Tests/Support/Com.h"
+#include "Tests/Support/TempFolder.h"
+
+namespace
+{
+CProfileWrapper MakeProfile(const wchar_t* type, const wchar_t* container = nullptr)
+{
+    CComPtr<IKMProfileFactoryGeneric> factory;
+    CComPtr<IKMTranscoderProfileGeneric> profile;
+    EXPECT_EQ(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), S_OK);
+    EXPECT_EQ(factory->CreateProfile(CComBSTR(type), &profile), S_OK);
+    if (container)
+    {
+        CComPtr<IKMProfilePropertyContainer> general;
+        EXPECT_EQ(profile->GetGeneralProperties(&general), S_OK);
+        EXPECT_EQ(general->SetValue(CComBSTR(KMTGeneralProperty::KDProfileType), CComVariant(container)), S_OK);
+    }
+    return CProfileWrapper(nullptr, profile);
+}
+} // namespace
+
+TEST(TargetNaming, PutsNamesTogether)
+{
+    std::wstring folder = L"/out";
+    AppendPathSeparator(folder);
+    AppendPathSeparator(folder);
+    EXPECT_EQ(folder, L"/out/");
+    folder = L"C:\\out";
+    AppendPathSeparator(folder);
+    EXPECT_EQ(folder, L"C:\\out\\");
+    folder.clear();
+    AppendPathSeparator(folder);
+    EXPECT_EQ(folder, L"");
+
+    EXPECT_EQ(EnsureExtension(L"song", L".mp3"), L"song.mp3");
+    EXPECT_EQ(EnsureExtension(L"song.MP3", L".mp3"), L"song.MP3");
+    EXPECT_EQ(EnsureExtension(L"clip.avi", L".mp4"), L"clip.avi.mp4");
+    EXPECT_EQ(EnsureExtension(nullptr, L".mp4"), L"");
+
+    EXPECT_EQ(GetFileTitle(L"C:\\video\\clip.final.avi"), L"clip.final");
+    EXPECT_EQ(GetFileTitle(L"/a.b/clip"), L"clip");
+    EXPECT_EQ(GetFileTitle(L"/a/back\\slash.mp3"), L"back\\slash");
+    EXPECT_EQ(GetFileTitle((L"/" + std::wstring(300, L'x') + L".avi").c_str()), std::wstring(300, L'x'));
+}
+
+TEST(TargetNaming, ReplacesWhatNamesCantHave)
+{
+    const struct
+    {
+        const wchar_t *text, *asPath, *asName;
+    } cases[] = {
+        {L"C:\\a:b?.mp4", L"C:\\a_b_.mp4", L"C__a_b_.mp4"},
+        {L"a/b:c", L"a_b_c", L"a_b_c"},
+        {L"tab\there", L"tab_here", L"tab_here"},
+        {L"/music/A: Story?.mp3", L"/music/A: Story?.mp3", L"_music_A_ Story_.mp3"},
+        {L"\\\\host\\share\\a|b", L"\\\\host\\share\\a_b", L"__host_share_a_b"},
+        {L"A: Story", L"A: Story", L"A_ Story"},
+        {L"", L"", L""},
+    };
+    for (const auto& row : cases)
+    {
+        EXPECT_EQ(ReplaceIllegalFileNameChars(row.text), row.asPath);
+        EXPECT_EQ(ReplaceIllegalFileNameChars(row.text, true), row.asName);
+    }
+}
+
+TEST(TargetNaming, FindsAFreeName)
+{
+    const TempFolder folder;
+    EXPECT_EQ(MakeUniqueFileName((folder / L"movie.mp4").c_str()), folder / L"movie (2).mp4");
+    folder.Write(L"movie (2).mp4", "");
+    EXPECT_EQ(MakeUniqueFileName((folder / L"movie.mp4").c_str()), folder / L"movie (3).mp4");
+    EXPECT_EQ(MakeUniqueFileName(L"D:\\my.folder\\movie"), L"D:\\my (2).folder\\movie");
+    for (int i = 3; i <= 1000; ++i)
+        folder.Write(L"movie (" + std::to_wstring(i) + L").mp4", "");
+    EXPECT_EQ(MakeUniqueFileName((folder / L"movie.mp4").c_str()), L"");
+}
+
+TEST(TargetNaming, ProfilesHaveExtensions)
+{
+    const struct
+    {
+        const wchar_t *type, *container, *video, *audio;
+    } cases[] = {
+        {KMT_PROFILETYPE_AUDIO_AAC, nullptr, L".mp4", L".mp4"},
+        {KMT_PROFILETYPE_AUDIO_OGG_VORBIS, nullptr, L".ogg", L".ogg"},
+        {KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, nullptr, L".wmv", L".wma"},
+        {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{A0000001-E965-440D-9C3E-E04704629F99}", L".mov", L".mp4"},
+        {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{D0000008-E965-440D-9C3E-E04704629F99}", L".mkv", L".mp4"},
+        {KMT_PROFILETYPE_DVD_RECOMPILATION, nullptr, L"", L""},
+    };
+    for (const auto& row : cases)
+    {
+        const CProfileWrapper profile = MakeProfile(row.type, row.container);
+        EXPECT_EQ(GetExtensionForProfile(profile, MediaKind::Video), row.video) << Utf8FromWide(row.type);
+        EXPECT_EQ(GetExtensionForProfile(profile, MediaKind::Audio), row.audio) << Utf8FromWide(row.type);
+    }
+    EXPECT_EQ(GetExtensionForProfile(CProfileWrapper(), MediaKind::Audio), L"");
+
+    CComPtr<IKMTranscoderProfileFactory> factory;
+    CComPtr<IKMTranscoderProfile> profile;
+    CComPtr<IKMTranscoderProfileRealTime> realtime;
+    ASSERT_EQ(factory.CoCreateInstance(CLSID_KMTranscoderProfileFactory), S_OK);
+    ASSERT_EQ(factory->CreateProfile(CComBSTR(KMT_PROFILETYPE_REALTIME), nullptr, &profile), S_OK);
+    ASSERT_EQ(profile.QueryInterface(&realtime), S_OK);
+    ASSERT_EQ(realtime->SetProfileName(CComBSTR(KMT_PROFILENAME_LPCM_REALTIME)), S_OK);
+    EXPECT_EQ(GetExtensionForProfile(CProfileWrapper(profile), MediaKind::Audio), L".pcm");
+    ASSERT_EQ(realtime->SetProfileName(CComBSTR(KMT_PROFILENAME_JPEG_REALTIME)), S_OK);
+    EXPECT_EQ(GetExtensionForProfile(CProfileWrapper(profile), MediaKind::Audio), L"");
+}
