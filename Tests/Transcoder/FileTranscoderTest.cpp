@@ -1,0 +1,337 @@
+#include "EventRecorder.h"
+#include "Interfaces/KMTProfiles.h"
+#include "KMTTranscoder/Options/OptionContainer.h"
+#include "Tests/Support/MediaGraph.h"
+
+#include <algorithm>
+#include <condition_variable>
+
+extern "C" HRESULT DllCanUnloadNow();
+
+namespace
+{
+using Events = std::vector<std::wstring>;
+
+// The engine as a client sees it, with one folder for its files.
+class FileTranscoder : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        CComPtr<IKMTranscoderManager> manager;
+        ASSERT_EQ(manager.CoCreateInstance(CLSID_KMTranscoderManager), S_OK);
+        ASSERT_EQ(manager->CreateTranscoder(CComBSTR(KMT_TRANSCODERID_FILE), &transcoder), S_OK);
+        events = Record(transcoder);
+        CComPtr<IKMTranscoderSource> source;
+        CComVariant value;
+        ASSERT_EQ(transcoder->GetSource(&source), S_OK);
+        ASSERT_EQ(source->GetConfigurator(CComBSTR(KMT_CONFIGURATOR_SOURCE_FILESLIST), &value), S_OK);
+        ASSERT_EQ(CComUtils::CopyVariantToComPointer(&value, &files), S_OK);
+        SetTargetFolder("out");
+    }
+
+    void SetTargetFolder(const std::string& name)
+    {
+        std::filesystem::create_directory(folder.Path(name));
+        CComPtr<IKMTranscoderTarget> target;
+        CComPtr<IKMTranscoderConfiguratorFolderPath> path;
+        CComVariant value;
+        ASSERT_EQ(transcoder->GetTarget(&target), S_OK);
+        ASSERT_EQ(target->GetConfigurator(CComBSTR(KMT_CONFIGURATOR_FOLDERPATH), &value), S_OK);
+        ASSERT_EQ(CComUtils::CopyVariantToComPointer(&value, &path), S_OK);
+        ASSERT_EQ(path->SetFolderPath(CComBSTR(folder.WidePath(name))), S_OK);
+    }
+    // A sine of its own pitch, so that files can be told apart.
+    std::string MakeSound(const std::string& name, int frequency = 440, double seconds = 0.5)
+    {
+        std::filesystem::create_directories(std::filesystem::path(folder.Path(name)).parent_path());
+        return folder.Make(name, "-f lavfi -i sine=frequency=" + std::to_string(frequency) +
+                                     ":sample_rate=44100:duration=" + std::to_string(seconds) + " -ac 2");
+    }
+    HRESULT Add(const std::string& path) { return files->AddFile(-1, CComBSTR(WideFromUtf8(path))); }
+
+    template <class T> CComPtr<T> Option(LONG item, const wchar_t* key)
+    {
+        CComPtr<IKMTranscoderItemConfigurator> root, child;
+        CComPtr<T> option;
+        CComBSTR name;
+        EXPECT_EQ(transcoder->GetItemConfigurator(&root), S_OK);
+        EXPECT_EQ(root->GetChildName(item, &name), S_OK);
+        EXPECT_EQ(root->GetChild(name, &child), S_OK);
+        EXPECT_EQ(GetOptionById(child.p, key, &option), S_OK);
+        return option;
+    }
+    void SetProfile(LONG item, const wchar_t* type = KMT_PROFILETYPE_AUDIO_WAVE)
+    {
+        CComPtr<IKMProfileFactoryGeneric> factory;
+        CComPtr<IKMTranscoderProfileGeneric> profile;
+        ASSERT_EQ(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), S_OK);
+        ASSERT_EQ(factory->CreateProfile(CComBSTR(type), &profile), S_OK);
+        ASSERT_EQ(Option<IKMTranscoderOptionGenericProfile>(item, KMT_OPTION_GENERICPROFILE)->SetProfile(profile),
+                  S_OK);
+    }
+    void AddAsWave(const std::string& path)
+    {
+        LONG count = 0;
+        ASSERT_EQ(files->GetFilesCount(&count), S_OK);
+        ASSERT_EQ(Add(path), S_OK);
+        SetProfile(count);
+    }
+    template <class T> CComPtr<T> TranscoderOption(const wchar_t* key)
+    {
+        CComPtr<IKMTranscoderOptions> options;
+        CComPtr<T> option;
+        EXPECT_EQ(transcoder->GetOptions(&options), S_OK);
+        EXPECT_EQ(GetOptionById(options.p, key, &option), S_OK);
+        return option;
+    }
+
+    // Starts and waits for the last event.
+    Events Run()
+    {
+        std::mutex lock;
+        std::condition_variable ended;
+        bool isCompleted = false;
+        events->then = [&](const std::wstring& event) {
+            const std::lock_guard guard(lock);
+            isCompleted = event == L"Completed";
+            ended.notify_all();
+        };
+        EXPECT_EQ(transcoder->StartTranscoder(), S_OK);
+        std::unique_lock guard(lock);
+        EXPECT_TRUE(ended.wait_for(guard, std::chrono::seconds(60), [&] { return isCompleted; }));
+        guard.unlock();
+        transcoder->CancelTranscoder(); // the handler is left too
+        events->then = nullptr;
+        return events->Take();
+    }
+    // "Finished", "Failed 6" and so on, a word for each job.
+    std::vector<std::string> Results()
+    {
+        CComPtr<IKMTranscoderProgress> root;
+        LONG count = 0;
+        EXPECT_EQ(transcoder->GetProgress(&root), S_OK);
+        EXPECT_EQ(root->GetChildCount(&count), S_OK);
+        std::vector<std::string> results;
+        for (LONG i = 0; i < count; ++i)
+        {
+            CComPtr<IKMTranscoderProgress> job;
+            CComPtr<IKMTranscoderOptions> options;
+            CComPtr<IKMTranscoderProgressOptionErrorReport> report;
+            TranscoderJobState state = TranscoderJobState_Pending;
+            KMT_Error code = KMT_Error_NoError;
+            EXPECT_EQ(root->GetChild(i, &job), S_OK);
+            EXPECT_EQ(job->GetJobState(&state), S_OK);
+            EXPECT_EQ(job->GetOptions(&options), S_OK);
+            EXPECT_EQ(GetOptionById(options.p, KMT_OPTION_ERROR_REPORT, &report), S_OK);
+            EXPECT_EQ(report->GetErrorCode(&code), S_OK);
+            constexpr const char* names[] = {"Pending", "Running", "Paused", "Finished", "Aborted", "Failed"};
+            results.push_back(names[state] + (code ? " " + std::to_string(code) : std::string()));
+        }
+        return results;
+    }
+    // The names in a folder, sorted.
+    std::vector<std::string> Files(const std::string& name = "out")
+    {
+        std::vector<std::string> names;
+        for (const auto& entry : std::filesystem::directory_iterator(folder.Path(name)))
+            names.push_back(entry.path().filename());
+        std::ranges::sort(names);
+        return names;
+    }
+
+    MediaFolder folder;
+    CComPtr<IKMTranscoder> transcoder;
+    CComPtr<IKMTranscoderConfiguratorSourceFilesList> files;
+    CComPtr<CComObject<EventRecorder>> events;
+};
+using Names = std::vector<std::string>;
+
+struct TargetCallback : FakeObject<IKMTCallbackTargetFileError>
+{
+    HRESULT OnTargetFileError(KMT_Error code, BSTR, BSTR targetPath, LONG* pAction, BSTR* pNewPath) override
+    {
+        asked.push_back(targetPath);
+        EXPECT_EQ(code, KMT_Error_FileExists);
+        *pAction = action;
+        *pNewPath = newPath.Copy();
+        return S_OK;
+    }
+    std::vector<std::wstring> asked;
+    LONG action = 0;
+    CComBSTR newPath;
+};
+} // namespace
+
+TEST_F(FileTranscoder, ConvertsWhatTheListHolds)
+{
+    const std::string first = MakeSound("a b#%41.wav", 440), second = MakeSound("ü.flac", 550),
+                      third = MakeSound("third.wav", 660);
+    EXPECT_EQ(Add(folder.Path("missing.wav")), HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND));
+    std::ofstream(folder.Path("text.mp3")) << "no sound";
+    EXPECT_TRUE(FAILED(Add(folder.Path("text.mp3"))));
+    EXPECT_EQ(files->AddFile(-1, nullptr), E_POINTER);
+    AddAsWave(first);
+    AddAsWave(third);
+    EXPECT_EQ(files->AddFile(1, CComBSTR(L"file://" + WideFromUtf8(second))), S_OK);
+    SetProfile(1, KMT_PROFILETYPE_AUDIO_FLAC);
+    EXPECT_EQ(Text([&](BSTR* out) { return files->GetFile(2, out); }), WideFromUtf8(third));
+    CComBSTR none;
+    EXPECT_EQ(files->GetFile(3, &none), E_POINTER);
+    Option<IKMTranscoderOptionUseItem>(2, KMT_OPTION_USEITEM)->SetUseItem(0);
+
+    EXPECT_EQ(Run(), (Events{L"Started", L"Item.Completed", L"Item.Completed", L"Completed"}));
+    EXPECT_EQ(Results(), (Names{"Finished", "Finished"}));
+    EXPECT_EQ(Files(), (Names{"a b#%41.wav", "ü.flac"}));
+    EXPECT_TRUE(DecodeSound(folder.Path("out/a b#%41.wav")) == DecodeSound(first));
+    EXPECT_TRUE(DecodeSound(folder.Path("out/ü.flac")) == DecodeSound(second));
+}
+
+TEST_F(FileTranscoder, RefusesAStartWithoutTargetOrSource)
+{
+    EXPECT_EQ(transcoder->StartTranscoder(), E_FAIL);
+    AddAsWave(MakeSound("a.wav"));
+    EXPECT_EQ(files->RemoveFile(0), S_OK);
+    EXPECT_EQ(transcoder->StartTranscoder(), E_FAIL);
+
+    AddAsWave(folder.Path("a.wav"));
+    CComPtr<IKMTranscoderConfiguratorFolderPath> path;
+    CComPtr<IKMTranscoderTarget> target;
+    CComVariant value;
+    ASSERT_EQ(transcoder->GetTarget(&target), S_OK);
+    ASSERT_EQ(target->GetConfigurator(CComBSTR(KMT_CONFIGURATOR_FOLDERPATH), &value), S_OK);
+    ASSERT_EQ(CComUtils::CopyVariantToComPointer(&value, &path), S_OK);
+    ASSERT_EQ(path->SetFolderPath(nullptr), S_OK);
+    EXPECT_EQ(transcoder->StartTranscoder(), E_FAIL);
+    EXPECT_EQ(events->Take(), Events{});
+
+    const auto name = Option<IKMTranscoderOptionSetOutputFileName>(0, KMT_OPTION_SETOUTPUTFILENAME);
+    name->SetOutputFileName(CComBSTR(folder.WidePath("out/x")), VARIANT_TRUE);
+    Run();
+    name->SetOutputFileName(CComBSTR(folder.WidePath("nowhere/x.wav")), VARIANT_FALSE);
+    Run();
+    EXPECT_EQ(Results(), Names{"Failed 10"});
+    EXPECT_EQ(Files(), Names{"x.wav"});
+}
+
+TEST_F(FileTranscoder, NeverLosesAFile)
+{
+    const std::string sound = MakeSound("out/a.wav", 440), twin = MakeSound("more/a.flac", 550),
+                      lost = MakeSound("lost.flac", 660);
+    const std::string before = DecodeSound(sound);
+    std::ofstream(folder.Path("out/lost.wav")) << "earlier";
+    AddAsWave(sound); // into its own folder
+    AddAsWave(twin);  // with the same title
+    AddAsWave(lost);  // gone before its turn
+    std::filesystem::remove(lost);
+
+    EXPECT_EQ(Run().size(), 5);
+    EXPECT_EQ(Results(), (Names{"Finished", "Finished", "Failed 6"}));
+    EXPECT_EQ(Files(), (Names{"a (2).wav", "a (3).wav", "a.wav", "lost.wav"}));
+    EXPECT_TRUE(DecodeSound(sound) == before);
+    EXPECT_TRUE(DecodeSound(folder.Path("out/a (2).wav")) == before);
+    EXPECT_TRUE(DecodeSound(folder.Path("out/a (3).wav")) == DecodeSound(twin));
+    EXPECT_EQ(RunTool("cat " + folder.Path("out/lost.wav")), "earlier");
+}
+
+TEST_F(FileTranscoder, AsksWhatToDoWithAnExistingTarget)
+{
+    AddAsWave(MakeSound("a.flac"));
+    const std::string target = folder.Path("out/a.wav");
+    const auto option = TranscoderOption<IKMTranscoderOptionActionOnError>(KMT_OPTION_ACTIONONERROR);
+    const auto run = [&](LONG action, const char* result, const Names& left) {
+        std::filesystem::remove_all(folder.Path("out"));
+        std::filesystem::create_directory(folder.Path("out"));
+        std::ofstream(target) << "earlier";
+        option->SetAction(KMT_Error_FileExists, action);
+        const Events told = Run();
+        EXPECT_EQ(Results(), Names{result});
+        EXPECT_EQ(Files(), left);
+        EXPECT_EQ(std::filesystem::file_size(target) != 7, action == 4);
+        return told.size();
+    };
+    EXPECT_EQ(run(0, "Finished", {"a (2).wav", "a.wav"}), 3);
+    EXPECT_EQ(run(1, "Failed 11", {"a.wav"}), 3);
+    EXPECT_EQ(run(2, "Failed 10", {"a.wav"}), 2); // skipped
+    EXPECT_EQ(run(4, "Finished", {"a.wav"}), 3);
+
+    // A client that answers itself comes before the option.
+    const auto callback = Make<TargetCallback>();
+    LONG cookie = 0;
+    const auto registry = TranscoderOption<IKMTranscoderOptionCallbackRegistry>(KMT_OPTION_CALLBACKREGISTRY);
+    ASSERT_EQ(registry->Register(CComVariant(callback->GetUnknown()), &cookie), S_OK);
+    callback->action = 5;
+    callback->newPath = folder.WidePath("out/new.wav").c_str();
+    EXPECT_EQ(run(2, "Finished", {"a.wav", "new.wav"}), 3);
+    EXPECT_EQ(callback->asked, std::vector{WideFromUtf8(target)});
+}
+
+TEST_F(FileTranscoder, PausesResumesAndCancels)
+{
+    AddAsWave(MakeSound("long.flac", 440, 1200));
+    const std::string target = folder.Path("out/long.wav");
+    std::ofstream(target) << "earlier";
+    CComPtr<IKMTranscoderProgress> root;
+    ASSERT_EQ(transcoder->GetProgress(&root), S_OK);
+    const auto progress = [&] {
+        double value = 0;
+        EXPECT_EQ(root->GetProgress(&value), S_OK);
+        return value;
+    };
+    const auto waitFor = [&](double value) {
+        for (int i = 0; i < 2000 && progress() <= value; ++i)
+            Sleep(10);
+        return progress() > value;
+    };
+    const auto written = [&] { return std::filesystem::file_size(folder.Path("out/unfinished 1.wav")); };
+
+    ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
+    ASSERT_TRUE(waitFor(0));
+    ASSERT_EQ(transcoder->Pause(), S_OK);
+    Sleep(500); // the job looks every 200 ms
+    const double paused = progress();
+    const auto size = written();
+    Sleep(300);
+    EXPECT_EQ(progress(), paused);
+    EXPECT_EQ(written(), size);
+    EXPECT_LT(paused, 1);
+    ASSERT_EQ(transcoder->Resume(), S_OK);
+    EXPECT_TRUE(waitFor(paused));
+    ASSERT_EQ(transcoder->Pause(), S_OK);
+    Sleep(300);
+    ASSERT_EQ(transcoder->CancelTranscoder(), S_OK);
+    EXPECT_EQ(events->Take(), (Events{L"Started", L"Item.Completed", L"Aborted", L"Completed"}));
+    EXPECT_EQ(Results(), Names{"Aborted"});
+    EXPECT_EQ(Files(), Names{"long.wav"});
+    EXPECT_EQ(RunTool("cat " + target), "earlier");
+
+    Option<IKMTranscoderOptionRange>(0, KMT_OPTION_RANGE)->SetRange(100'000'000, 300'000'000);
+    Run();
+    EXPECT_EQ(Results(), Names{"Finished"});
+    EXPECT_TRUE(DecodeSound(target) == DecodeSound(folder.Path("long.flac"), "s16le", "-af atrim=10:30"));
+}
+
+TEST_F(FileTranscoder, WritesToAStream)
+{
+    const std::string sound = MakeSound("a.flac");
+    AddAsWave(sound);
+    CComPtr<IStream> stream;
+    ASSERT_EQ(SHCreateStreamOnFileW(folder.WidePath("stream.wav").c_str(), STGM_CREATE | STGM_READWRITE, &stream),
+              S_OK);
+    Option<IKMTranscoderOptionSetOutputStream>(0, KMT_OPTION_SETOUTPUTSTREAM)->SetOutputStream(stream);
+    Run();
+    EXPECT_EQ(Results(), Names{"Finished"});
+    EXPECT_EQ(Files(), Names{});
+    EXPECT_TRUE(DecodeSound(folder.Path("stream.wav")) == DecodeSound(sound));
+}
+
+TEST_F(FileTranscoder, LeavesNothingBehind)
+{
+    AddAsWave(MakeSound("a.flac"));
+    Run();
+    EXPECT_EQ(Results(), Names{"Finished"});
+    files = nullptr;
+    transcoder = nullptr;
+    events = nullptr;
+    EXPECT_EQ(DllCanUnloadNow(), S_OK);
+}

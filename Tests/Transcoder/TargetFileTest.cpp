@@ -1,0 +1,62 @@
+#include "KMTTranscoder/TranscoderManager/TargetFile.h"
+#include "Tests/Support/TempFolder.h"
+
+#include <gtest/gtest.h>
+
+#include <sys/stat.h>
+
+TEST(TargetFile, StandsInPlaceUnlessAFileIsThere)
+{
+    const TempFolder folder;
+    const std::wstring path = folder / L"a.wav";
+    CTargetFile target(path);
+    ASSERT_EQ(target.Prepare(), S_OK);
+    EXPECT_EQ(target.GetWritePath(), path);
+    target.Discard();
+    EXPECT_FALSE(PathFileExistsW(path.c_str()));
+
+    ASSERT_EQ(target.Prepare(), S_OK);
+    ASSERT_EQ(target.Keep(), S_OK);
+    target.Discard(); // too late
+    EXPECT_TRUE(PathFileExistsW(path.c_str()));
+    EXPECT_TRUE(FAILED(CTargetFile(folder / L"nowhere/a.wav").Prepare()));
+    EXPECT_EQ(CTargetFile(L"").Prepare(), S_OK);
+}
+
+TEST(TargetFile, TakesThePlaceOfTheFileBehindALink)
+{
+    const TempFolder folder;
+    std::filesystem::create_directory(folder.Path() / "real");
+    const std::wstring real = folder.Write(L"real/a.old", "earlier"), link = folder / L"a.wav";
+    std::filesystem::create_symlink("real/a.old", folder.Path() / "a.wav");
+    std::filesystem::permissions(folder.Path() / "real/a.old", std::filesystem::perms(0600));
+    folder.Write(L"real/unfinished 1.wav", "somebody else's");
+
+    CTargetFile dropped(link), kept(link);
+    ASSERT_EQ(dropped.Prepare(), S_OK);
+    EXPECT_EQ(dropped.GetWritePath(), folder / L"real/unfinished 2.wav");
+    dropped.Discard();
+    ASSERT_EQ(kept.Prepare(), S_OK);
+    folder.Write(L"real/unfinished 2.wav", "new");
+    EXPECT_EQ(folder.Read(link), "earlier");
+    ASSERT_EQ(kept.Keep(), S_OK);
+    EXPECT_EQ(folder.Read(real), "new");
+    EXPECT_TRUE(std::filesystem::is_symlink(folder.Path() / "a.wav"));
+    EXPECT_EQ(std::filesystem::status(folder.Path() / "real/a.old").permissions(), std::filesystem::perms(0600));
+    EXPECT_FALSE(PathFileExistsW((folder / L"real/unfinished 2.wav").c_str()));
+}
+
+TEST(TargetFile, LeavesWhatIsNoFile)
+{
+    const TempFolder folder;
+    ASSERT_EQ(mkfifo((folder.Path() / "pipe.wav").c_str(), 0600), 0);
+    std::filesystem::create_directory(folder.Path() / "folder.wav");
+    for (const wchar_t* name : {L"pipe.wav", L"folder.wav"})
+    {
+        CTargetFile target(folder / name);
+        ASSERT_EQ(target.Prepare(), S_OK);
+        EXPECT_EQ(target.GetWritePath(), folder / name);
+        target.Discard();
+        EXPECT_TRUE(PathFileExistsW((folder / name).c_str()));
+    }
+}
