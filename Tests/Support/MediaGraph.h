@@ -65,6 +65,22 @@ inline std::string AskAbout(const std::string& path, const std::string& entries)
     return text;
 }
 
+// The decoded form of a pin; null when there is no decoder for it.
+inline CComPtr<IPin> Decode(IGraphBuilder* graph, IPin* pin)
+{
+    CComPtr<IChangeableEnumPins> pins;
+    CComPtr<IKaDSSrcGraphBuilder> builder;
+    CComPtr<IEnumPins> decoded;
+    CComPtr<IPin> out;
+    EXPECT_EQ(pins.CoCreateInstance(CLSID_ChangeableEnumPins), S_OK);
+    EXPECT_EQ(pins->Add(pin), S_OK);
+    EXPECT_EQ(builder.CoCreateInstance(CLSID_KaDSSrcGraphBuilder), S_OK);
+    EXPECT_EQ(builder->SetFiltergraph(graph), S_OK);
+    if (SUCCEEDED(builder->Decode(pins, &decoded)))
+        decoded->Next(1, &out, nullptr);
+    return out;
+}
+
 // The end of a chain: a file whose stream the pin hands out, as the engine's writer does it.
 class TestWriter : public CMediaSink
 {

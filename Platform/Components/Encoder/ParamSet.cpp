@@ -19,15 +19,6 @@ char* CopyText(const std::string& text)
     memcpy(copy, text.c_str(), text.size() + 1);
     return copy;
 }
-
-CComVariant Read(IParamSet* set, const std::string& key, const char* group, VARTYPE type)
-{
-    CComVariant value;
-    if (!set || set->GetValue(key.c_str(), &value, group) != S_OK ||
-        (value.vt != type && FAILED(value.ChangeType(type))))
-        return {};
-    return value;
-}
 } // namespace
 
 ParamSet::Name ParamSet::MakeName(const char* key, const char* group)
@@ -138,14 +129,22 @@ HRESULT ParamSet::Copy(IParamSet** out)
     });
 }
 
+CComVariant GetValue(IParamSet* set, const std::string& key, const char* group, VARTYPE type)
+{
+    CComVariant value;
+    if (!set || set->GetValue(key.c_str(), &value, group) != S_OK ||
+        (value.vt != type && FAILED(value.ChangeType(type))))
+        return {};
+    return value;
+}
 LONG GetNumber(IParamSet* set, const std::string& key, const char* group, LONG missing)
 {
-    const CComVariant value = Read(set, key, group, VT_I4);
+    const CComVariant value = GetValue(set, key, group, VT_I4);
     return value.vt == VT_I4 ? value.lVal : missing;
 }
 std::wstring GetText(IParamSet* set, const std::string& key, const char* group)
 {
-    const CComVariant value = Read(set, key, group, VT_BSTR);
+    const CComVariant value = GetValue(set, key, group, VT_BSTR);
     return value.vt == VT_BSTR && value.bstrVal ? value.bstrVal : L"";
 }
 void SetNumber(IParamSet* set, const std::string& key, const char* group, LONG value, VARTYPE type)

@@ -40,6 +40,8 @@ private:
     std::optional<Name> m_last; // handed out by Next
 };
 
+// A value of any set as another type; empty when it is missing or can't be converted.
+CComVariant GetValue(IParamSet* set, const std::string& key, const char* group, VARTYPE type);
 // Values of any set. A missing one, or one that can't be converted, gives the default.
 LONG GetNumber(IParamSet* set, const std::string& key, const char* group, LONG missing = 0);
 std::wstring GetText(IParamSet* set, const std::string& key, const char* group);

@@ -59,6 +59,8 @@ inline constexpr char AccelerationKey[] = "video.encoder.acceleration";
 std::vector<ProfilePtr> MakeShippedProfiles();
 // A new one; null for an id that isn't shipped.
 ProfilePtr MakeShippedProfile(REFGUID id);
+// What its files are, as the codec library names it: "mp4" for an id that isn't shipped.
+const char* GetProfileContainer(REFGUID id);
 // All profiles of a file, or none.
 HRESULT ReadProfileFile(const std::wstring& path, std::vector<ProfilePtr>* profiles);
 

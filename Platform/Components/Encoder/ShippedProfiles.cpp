@@ -152,8 +152,9 @@ constexpr PictureLimits H263Alone = {2048, 1152, 4};
 
 struct ShippedProfile
 {
-    GUID id; // decides the container
+    GUID id;
     const wchar_t* name;
+    const char* container;                             // as the codec library names it
     std::vector<const char*> videoCodecs, audioCodecs; // the first ones are used when none is chosen
     LONG subpictures;
     PictureLimits picture = Usual;
@@ -167,22 +168,29 @@ const std::vector<const char*> MkvAudio = {"aac", "ac3", "mp3", "mp2", "pcm"};
 const ShippedProfile Shipped[] = {
     {"{90000001-E965-440D-9C3E-E04704629F99}"_guid,
      L"MP4",
+     "mp4",
      {"avc", "hevc", "mpeg4", "mjpg"},
      {"aac", "ac3", "mp3", "mp2"},
      32},
-    {"{C000000B-E965-440D-9C3E-E04704629F99}"_guid, L"MP4 AVC", {"avc"}, {"aac", "ac3", "mp3"}, 32},
+    {"{C000000B-E965-440D-9C3E-E04704629F99}"_guid, L"MP4 AVC", "mp4", {"avc"}, {"aac", "ac3", "mp3"}, 32},
     {"{A0000001-E965-440D-9C3E-E04704629F99}"_guid,
      L"MOV",
+     "mov",
      {"avc", "hevc", "mpeg4", "mjpg"},
      {"aac", "pcm", "ac3", "mp3"},
      0},
-    {"{90000005-E965-440D-9C3E-E04704629F99}"_guid, L"MKV", {"avc", "hevc", "mpeg4", "mjpg"}, MkvAudio, 32},
-    {"{B000000B-E965-440D-9C3E-E04704629F99}"_guid, L"MKV AVC", {"avc"}, MkvAudio, 32},
-    {"{C0000009-E965-440D-9C3E-E04704629F99}"_guid, L"MKV HEVC", {"hevc"}, MkvAudio, 32, HevcAlone},
-    {"{D0000008-E965-440D-9C3E-E04704629F99}"_guid, L"MKV MPEG-4", {"mpeg4"}, MkvAudio, 32},
-    {"{80000004-E965-440D-9C3E-E04704629F99}"_guid, L"AVI", {"mpeg4", "mjpg", "avc"}, {"mp3", "ac3", "mp2", "pcm"}, 0},
-    {"{80000002-E965-440D-9C3E-E04704629F99}"_guid, L"AVI H.263", {"h263"}, {"mp3", "pcm"}, 0, H263Alone},
-    {"{70000003-E965-440D-9C3E-E04704629F99}"_guid, L"FLV", {"avc"}, {"aac", "mp3"}, 0, Usual, 1, RatesFlvMp3},
+    {"{90000005-E965-440D-9C3E-E04704629F99}"_guid, L"MKV", "matroska", {"avc", "hevc", "mpeg4", "mjpg"}, MkvAudio, 32},
+    {"{B000000B-E965-440D-9C3E-E04704629F99}"_guid, L"MKV AVC", "matroska", {"avc"}, MkvAudio, 32},
+    {"{C0000009-E965-440D-9C3E-E04704629F99}"_guid, L"MKV HEVC", "matroska", {"hevc"}, MkvAudio, 32, HevcAlone},
+    {"{D0000008-E965-440D-9C3E-E04704629F99}"_guid, L"MKV MPEG-4", "matroska", {"mpeg4"}, MkvAudio, 32},
+    {"{80000004-E965-440D-9C3E-E04704629F99}"_guid,
+     L"AVI",
+     "avi",
+     {"mpeg4", "mjpg", "avc"},
+     {"mp3", "ac3", "mp2", "pcm"},
+     0},
+    {"{80000002-E965-440D-9C3E-E04704629F99}"_guid, L"AVI H.263", "avi", {"h263"}, {"mp3", "pcm"}, 0, H263Alone},
+    {"{70000003-E965-440D-9C3E-E04704629F99}"_guid, L"FLV", "flv", {"avc"}, {"aac", "mp3"}, 0, Usual, 1, RatesFlvMp3},
 };
 
 const VideoCodec& FindVideoCodec(const std::string& name)
@@ -328,6 +336,12 @@ ProfilePtr MakeShippedProfile(REFGUID id)
 {
     const auto found = std::ranges::find(Shipped, id, &ShippedProfile::id);
     return found == std::end(Shipped) ? nullptr : MakeProfile(*found);
+}
+
+const char* GetProfileContainer(REFGUID id)
+{
+    const auto found = std::ranges::find(Shipped, id, &ShippedProfile::id);
+    return found == std::end(Shipped) ? "mp4" : found->container;
 }
 
 std::vector<KDAudioFormatRecord> MakeAudioFormats(const ShippedProfile& profile, IParamSet* set)

@@ -226,7 +226,9 @@ protected:
             const bool topFirst = parameters.field_order == AV_FIELD_TT || parameters.field_order == AV_FIELD_TB;
             interlace = AMINTERLACE_IsInterlaced | (topFirst ? AMINTERLACE_Field1First : 0);
         }
-        return {VideoStream(width, height, aspect, stream.frameRate, interlace)};
+        MediaStream decoded = VideoStream(width, height, aspect, stream.frameRate, interlace);
+        CopyColors(parameters, *decoded.parameters);
+        return {std::move(decoded)};
     }
     HRESULT OnStart() override
     {

@@ -4,6 +4,8 @@
 
 #include "Library.h"
 
+#include <functional>
+
 namespace Media
 {
 class FileMuxer
@@ -15,19 +17,24 @@ public:
     FileMuxer& operator=(const FileMuxer&) = delete;
 
     // container: the library's name, such as "mp4". The bytes go to io, which must outlive this object's Finish or
-    // Close.
-    HRESULT Create(const char* container, AVIOContext* io, bool canSeek);
-    // Before the first packet. The number of the stream comes back.
+    // Close. With a way to read back what was written, a file that has an index gets it in front.
+    HRESULT Create(const char* container, AVIOContext* io, bool canSeek, std::function<IoPtr()> readBack = {});
+    // Before the first packet. A code of the stream (codec_tag) is kept where the container knows it. The number of the
+    // stream comes back.
     HRESULT AddStream(const AVCodecParameters& parameters, AVRational timeBase, int* stream,
                       const std::string& language = {}, const std::string& name = {});
+    // Times in 100 ns; before the first packet too.
+    HRESULT AddChapter(REFERENCE_TIME start, REFERENCE_TIME end, const std::string& name);
     HRESULT Write(int stream, PacketPtr packet, AVRational timeBase);
-    HRESULT Finish(); // writes the end and corrects the header
+    // Writes the end and corrects the header. In a hurry it leaves the index at the end.
+    HRESULT Finish(bool inHurry = false);
     void Close();
     AVFormatContext* Context() const { return m_context.get(); }
-    void SetOption(const char* key, const char* value) { m_options.Set(key, value); } // before the first packet
 
 private:
     HRESULT WriteHeader();
+    bool HasFlags() const;
+    bool Knows(unsigned code, AVCodecID codec) const;
 
     struct ContextDeleter
     {
@@ -35,6 +42,7 @@ private:
     };
     std::unique_ptr<AVFormatContext, ContextDeleter> m_context;
     Dictionary m_options;
+    std::function<IoPtr()> m_readBack;
     bool m_hasHeader = false;
 };
 } // namespace Media

@@ -41,6 +41,23 @@ struct StreamWriter : IoSource
     int64_t begin = 0;
     std::shared_ptr<std::atomic<HRESULT>> result;
 };
+
+struct FileReader : IoSource
+{
+    int Read(uint8_t* data, int size) override
+    {
+        ULONG read = 0;
+        if (FAILED(stream->Read(data, static_cast<ULONG>(size), &read)))
+            return AVERROR(EIO);
+        position += read;
+        return read ? static_cast<int>(read) : AVERROR_EOF;
+    }
+    int64_t Seek(int64_t to) override
+    {
+        return SUCCEEDED(stream->Seek({to}, STREAM_SEEK_SET, nullptr)) ? position = to : AVERROR(EIO);
+    }
+    CComPtr<IStream> stream;
+};
 } // namespace
 
 HRESULT FileTarget::SetFileName(LPCOLESTR name)
@@ -100,6 +117,21 @@ HRESULT FileTarget::Start()
         m_io = OpenIo(std::move(writer), true, canSeek);
         return S_OK;
     });
+}
+
+std::wstring FileTarget::Path()
+{
+    const CAutoLock lock(&m_lock);
+    return m_path;
+}
+
+IoPtr FileTarget::ReadBack()
+{
+    auto reader = std::make_unique<FileReader>();
+    const std::wstring path = Path();
+    if (path.empty() || FAILED(OpenFileStream(path, &reader->stream)))
+        return nullptr;
+    return OpenIo(std::move(reader), false, true);
 }
 
 HRESULT FileTarget::Finish()

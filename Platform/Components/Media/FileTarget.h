@@ -17,6 +17,10 @@ public:
     HRESULT Start();
     AVIOContext* Io() const { return m_io.get(); }
     bool CanSeek() const { return m_io && m_io->seekable; }
+    // Reads what was written; null for somebody's stream, which may be for writing only.
+    IoPtr ReadBack();
+    std::wstring Path();
+    HRESULT Result() const { return m_result ? m_result->load() : S_OK; } // the first failure so far
     HRESULT Finish();
 
 private:

@@ -48,8 +48,8 @@ void AddDeinterlacer(Description& filters, const PictureSteps& steps)
     const int marked = steps.isMarkedOnly;
     switch (steps.deinterlace)
     {
-    case KaDeinterlace_Blend:
-        filters.Add("pp=lb");
+    case KaDeinterlace_Blend: // switched on and off while the pictures pass
+        filters.Add("pp@blend=lb");
         break;
     case KaDeinterlace_Interpolate:
         filters.Add("estdif=mode=0:deint=%d", marked);
@@ -115,6 +115,8 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
     Description filters;
     int width = source.width, height = source.height;
     AVRational aspect = OneIfNone(source.pixelAspect);
+    if (source.isFullRange)
+        filters.Add("scale=out_range=tv");
     if (steps.rotation == 90 || steps.rotation == 270)
     {
         filters.Add(steps.rotation == 90 ? "transpose=clock" : "transpose=cclock");
@@ -181,7 +183,47 @@ AVFilterInOut* AddEnd(AVFilterInOut* next, const char* name, AVFilterContext* fi
     *end = {av_strdup(name), filter, 0, next};
     return end;
 }
+
+// The formats with a J say it themselves, and the library changes their range along with the format.
+bool HasHiddenRange(AVPixelFormat format, AVColorRange range)
+{
+    const AVPixFmtDescriptor* pixels = av_pix_fmt_desc_get(format);
+    return range == AVCOL_RANGE_JPEG && pixels && !(pixels->flags & AV_PIX_FMT_FLAG_RGB) &&
+           pixels->nb_components >= 3 && !std::string_view(pixels->name).starts_with("yuvj");
+}
 } // namespace
+
+PictureFormat GetPictureFormat(const MediaStream& stream)
+{
+    const AVCodecParameters& parameters = *stream.parameters;
+    PictureFormat format;
+    format.pixelFormat = static_cast<AVPixelFormat>(parameters.format);
+    format.width = parameters.width;
+    format.height = parameters.height;
+    format.pixelAspect = OneIfNone(parameters.sample_aspect_ratio);
+    format.frameRate = stream.frameRate;
+    format.timeBase = stream.timeBase;
+    format.fieldOrder = parameters.field_order == AV_FIELD_UNKNOWN ? AV_FIELD_PROGRESSIVE : parameters.field_order;
+    format.colors = {parameters.color_primaries, parameters.color_trc, parameters.color_space};
+    format.isFullRange = HasHiddenRange(format.pixelFormat, parameters.color_range);
+    return format;
+}
+
+void CopyColors(const AVCodecParameters& from, AVCodecParameters& to)
+{
+    const AVPixFmtDescriptor* pixels = av_pix_fmt_desc_get(static_cast<AVPixelFormat>(from.format));
+    to.color_primaries = from.color_primaries;
+    to.color_trc = from.color_trc;
+    to.color_space = pixels && pixels->flags & AV_PIX_FMT_FLAG_RGB ? AVCOL_SPC_SMPTE170M : from.color_space;
+}
+
+PictureColors GetUsualColors(int width, int height)
+{
+    if (width > 1024 || height > 576)
+        return {AVCOL_PRI_BT709, AVCOL_TRC_BT709, AVCOL_SPC_BT709};
+    const bool isPal = height == 576 || height == 288;
+    return {isPal ? AVCOL_PRI_BT470BG : AVCOL_PRI_SMPTE170M, AVCOL_TRC_SMPTE170M, AVCOL_SPC_SMPTE170M};
+}
 
 PictureChain::Graph PictureChain::Build(const PictureSteps& steps, const PictureFormat& source, PictureFormat* result)
 {
@@ -189,11 +231,9 @@ PictureChain::Graph PictureChain::Build(const PictureSteps& steps, const Picture
         AtlThrow(E_INVALIDARG);
     Graph built;
     const std::string text = Describe(steps, source);
+    *result = source;
     if (text.empty())
-    {
-        *result = source;
         return built;
-    }
     built.graph.reset(avfilter_graph_alloc());
     AVFilterGraph* graph = built.graph.get();
     if (!graph)
@@ -237,15 +277,29 @@ PictureChain::Graph PictureChain::Build(const PictureSteps& steps, const Picture
     result->pixelAspect = OneIfNone(av_buffersink_get_sample_aspect_ratio(built.sink));
     result->frameRate = av_buffersink_get_frame_rate(built.sink);
     result->timeBase = av_buffersink_get_time_base(built.sink);
+    result->isFullRange = false;
+    if (steps.deinterlace != KaDeinterlace_Weave)
+        result->fieldOrder = AV_FIELD_PROGRESSIVE;
     return built;
 }
 
 HRESULT PictureChain::GetResult(const PictureSteps& steps, const PictureFormat& source, PictureFormat* result)
 {
     return Guarded([&] {
-        Build(steps, source, result);
+        PictureSteps shape = steps; // the rest takes time and changes nothing of it
+        shape.mark.reset();
+        shape.more.clear();
+        Build(shape, source, result);
         return S_OK;
     });
+}
+
+void PictureChain::SetBlending(bool isWanted)
+{
+    if (m_graph.isBlending != isWanted)
+        Check(avfilter_graph_send_command(m_graph.graph.get(), "pp@blend", "enable", isWanted ? "1" : "0", nullptr, 0,
+                                          0));
+    m_graph.isBlending = isWanted;
 }
 
 HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
@@ -263,16 +317,21 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
             return S_OK;
         }
         const AVRational aspect = OneIfNone(frame->sample_aspect_ratio);
+        const auto pixelFormat = static_cast<AVPixelFormat>(frame->format);
+        const bool isFullRange = HasHiddenRange(pixelFormat, frame->color_range);
         const bool isNew = frame->width != m_source.width || frame->height != m_source.height ||
-                           frame->format != m_source.pixelFormat || av_cmp_q(aspect, m_source.pixelAspect) != 0 ||
-                           av_cmp_q(timeBase, m_source.timeBase) != 0;
+                           pixelFormat != m_source.pixelFormat || isFullRange != m_source.isFullRange ||
+                           av_cmp_q(aspect, m_source.pixelAspect) != 0 || av_cmp_q(timeBase, m_source.timeBase) != 0;
         if (isNew)
         {
             const bool isFirst = m_source.width == 0;
+            // At a new rate the pictures stand where they stood, not on the nearest part of a second.
+            if (isFirst && m_steps.frameRate.num > 0 && frame->pts != AV_NOPTS_VALUE)
+                m_start = ToMediaTime(frame->pts, timeBase);
             if (!isFirst)
                 Put(nullptr, timeBase);
-            m_source = {
-                static_cast<AVPixelFormat>(frame->format), frame->width, frame->height, aspect, m_sourceRate, timeBase};
+            m_source = {pixelFormat, frame->width, frame->height, aspect, m_sourceRate, timeBase};
+            m_source.isFullRange = isFullRange;
             PictureFormat result;
             m_graph = Build(m_steps, m_source, &result);
             // Whoever takes the pictures has settled on the size of the first ones.
@@ -297,7 +356,14 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
             m_ready.push_back({std::move(same), timeBase});
             return S_OK;
         }
-        Check(av_buffersrc_add_frame_flags(m_graph.source, const_cast<AVFrame*>(frame), AV_BUFFERSRC_FLAG_KEEP_REF));
+        if (m_steps.deinterlace == KaDeinterlace_Blend)
+            SetBlending(!m_steps.isMarkedOnly || frame->interlaced_frame);
+        const FramePtr picture(av_frame_clone(frame));
+        if (!picture)
+            throw std::bad_alloc();
+        if (picture->pts != AV_NOPTS_VALUE)
+            picture->pts -= FromMediaTime(m_start, timeBase);
+        Check(av_buffersrc_add_frame(m_graph.source, picture.get()));
         Collect();
         return S_OK;
     });
@@ -312,7 +378,13 @@ void PictureChain::Collect()
         if (code == AVERROR(EAGAIN) || code == AVERROR_EOF)
             return;
         Check(code);
-        m_ready.push_back({std::move(frame), av_buffersink_get_time_base(m_graph.sink)});
+        AVRational timeBase = av_buffersink_get_time_base(m_graph.sink);
+        if (m_start)
+        {
+            frame->pts = ToMediaTime(frame->pts, timeBase) + m_start;
+            timeBase = MediaTimeBase;
+        }
+        m_ready.push_back({std::move(frame), timeBase});
     }
 }
 
@@ -330,6 +402,7 @@ void PictureChain::Reset()
 {
     m_graph = {};
     m_source = {};
+    m_start = 0;
     m_ready.clear();
 }
 } // namespace Media

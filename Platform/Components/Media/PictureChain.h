@@ -15,6 +15,12 @@ extern "C"
 
 namespace Media
 {
+struct PictureColors
+{
+    AVColorPrimaries primaries = AVCOL_PRI_UNSPECIFIED;
+    AVColorTransferCharacteristic transfer = AVCOL_TRC_UNSPECIFIED;
+    AVColorSpace matrix = AVCOL_SPC_UNSPECIFIED;
+};
 struct PictureFormat
 {
     AVPixelFormat pixelFormat = AV_PIX_FMT_YUV420P;
@@ -22,7 +28,15 @@ struct PictureFormat
     AVRational pixelAspect{1, 1};
     AVRational frameRate{0, 1}; // 0: unknown or changing
     AVRational timeBase = MediaTimeBase;
+    AVFieldOrder fieldOrder = AV_FIELD_PROGRESSIVE;
+    PictureColors colors;
+    bool isFullRange = false; // planes that use all values, though their format doesn't say so
 };
+PictureFormat GetPictureFormat(const MediaStream& stream);
+// For streams of converted pictures: RGB becomes what the library makes of it.
+void CopyColors(const AVCodecParameters& from, AVCodecParameters& to);
+// What players take for granted where a picture of this size doesn't tell.
+PictureColors GetUsualColors(int width, int height);
 
 // What is to happen, in this order. As it stands here nothing does but the change to 4:2:0 planes.
 struct PictureSteps
@@ -78,6 +92,7 @@ private:
         std::unique_ptr<AVFilterGraph, GraphDeleter> graph; // null: nothing to do
         AVFilterContext* source = nullptr;
         AVFilterContext* sink = nullptr;
+        bool isBlending = true;
     };
     struct Ready
     {
@@ -86,11 +101,13 @@ private:
     };
     static Graph Build(const PictureSteps& steps, const PictureFormat& source, PictureFormat* result);
     void Collect();
+    void SetBlending(bool isWanted);
 
     PictureSteps m_steps;
     AVRational m_sourceRate;
     PictureFormat m_source;
     Graph m_graph;
+    REFERENCE_TIME m_start = 0; // of the first picture: a new rate counts from there
     std::deque<Ready> m_ready;
     AVRational m_timeBase = MediaTimeBase;
 };

@@ -28,6 +28,8 @@ struct SoundMix
 {
     double factor = 1;                             // loudness
     LONG upMix = KaMix_None, downMix = KaMix_None; // KaMixMode
+
+    bool operator==(const SoundMix&) const = default;
 };
 
 // Put a frame, then take what came out of it until there is nothing more. One thread at a time.

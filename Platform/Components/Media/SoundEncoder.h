@@ -13,6 +13,7 @@ struct SoundEncoderSettings
     double quality = -1; // 0 to 1, for variable bitrates; below 0: the usual one
     int level = -1;      // of compression, on the codec's own scale; below 0: the usual one
     int bits = 0;        // of lossless codecs; 0: those of the source
+    SoundMix mix;
 
     bool operator==(const SoundEncoderSettings&) const = default;
 };

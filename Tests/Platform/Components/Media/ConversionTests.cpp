@@ -7,21 +7,6 @@ namespace
 {
 constexpr char Song[] = "-f lavfi -i \"aevalsrc=0.4*sin(440*2*PI*t)|0.4*sin(660*2*PI*t*t):s=44100:d=2.1\"";
 
-CComPtr<IPin> Decode(IGraphBuilder* graph, IPin* pin)
-{
-    CComPtr<IChangeableEnumPins> pins;
-    CComPtr<IKaDSSrcGraphBuilder> builder;
-    CComPtr<IEnumPins> decoded;
-    CComPtr<IPin> out;
-    EXPECT_EQ(pins.CoCreateInstance(CLSID_ChangeableEnumPins), S_OK);
-    EXPECT_EQ(pins->Add(pin), S_OK);
-    EXPECT_EQ(builder.CoCreateInstance(CLSID_KaDSSrcGraphBuilder), S_OK);
-    EXPECT_EQ(builder->SetFiltergraph(graph), S_OK);
-    if (SUCCEEDED(builder->Decode(pins, &decoded)))
-        decoded->Next(1, &out, nullptr);
-    return out;
-}
-
 CComPtr<IBaseFilter> MakeCustom(HRESULT (IKMPCCustomFilterFactory::*make)(IUnknown**))
 {
     CComPtr<IKMPCCustomFilterFactory> factory;

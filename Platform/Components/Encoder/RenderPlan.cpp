@@ -1,0 +1,388 @@
+#include "RenderPlan.h"
+
+#include "Accelerations.h"
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+
+namespace Encoder
+{
+namespace
+{
+// -------------------------------------------------------------------------------------------------------- pictures
+struct CodecRow
+{
+    const char* name;
+    AVCodecID codec;
+    const char* prefix; // of its keys
+};
+constexpr CodecRow PictureCodecs[] = {
+    {"avc", AV_CODEC_ID_H264, "avc"},     {"hevc", AV_CODEC_ID_HEVC, "hevc"},  {"mpeg4", AV_CODEC_ID_MPEG4, "mpeg4"},
+    {"h263", AV_CODEC_ID_H263P, "mpeg4"}, {"mjpg", AV_CODEC_ID_MJPEG, "mjpg"},
+};
+const CodecRow& FindPictureCodec(const std::string& name)
+{
+    const auto* const row = std::ranges::find(PictureCodecs, name, &CodecRow::name);
+    if (row == std::end(PictureCodecs))
+        AtlThrow(E_INVALIDARG);
+    return *row;
+}
+
+// Switches in the words of the encoders.
+struct FeatureRow
+{
+    AVCodecID codec;
+    const char *key, *on, *off;
+};
+constexpr FeatureRow Features[] = {
+    {AV_CODEC_ID_H264, "avc.features.cabac", "cabac=1", "cabac=0"},
+    {AV_CODEC_ID_H264, "avc.features.EightEightTransform", "8x8dct=1", "8x8dct=0"},
+    {AV_CODEC_ID_H264, "avc.features.weighted_prediction", "weightp=2:weightb=1", "weightp=0:weightb=0"},
+    {AV_CODEC_ID_H264, "avc.features.deblocking", "", "no-deblock=1"},
+    {AV_CODEC_ID_H264, "avc.psychovisual_flags.picture_level", "psy=1", "psy=0"},
+    {AV_CODEC_ID_H264, "avc.psychovisual_flags.macroblock_level", "aq-mode=1", "aq-mode=0"},
+    {AV_CODEC_ID_HEVC, "hevc.features.weighted_prediction", "weightp=1:weightb=1", "weightp=0:weightb=0"},
+    {AV_CODEC_ID_HEVC, "hevc.features.deblocking", "", "deblock=0"},
+    {AV_CODEC_ID_MPEG4, "mpeg4.features.4mv", "flags=+mv4", ""},
+    {AV_CODEC_ID_MPEG4, "mpeg4.features.quarter_pixel", "flags=+qpel", ""},
+    {AV_CODEC_ID_MPEG4, "mpeg4.mpeg_quantization", "mpeg_quant=1", ""},
+    {AV_CODEC_ID_MPEG4, "mpeg4.psychovisual_flags.picture", "lumi_mask=0.05:dark_mask=0.05", ""},
+    {AV_CODEC_ID_MPEG4, "mpeg4.psychovisual_flags.macroblock", "scplx_mask=0.1:p_mask=0.1", ""},
+    {AV_CODEC_ID_H263P, "mpeg4.features.4mv", "flags=+mv4", ""},
+    {AV_CODEC_ID_H263P, "mpeg4.features.unrestricted_motion_vectors", "umv=1", ""},
+    {AV_CODEC_ID_H263P, "mpeg4.psychovisual_flags.picture", "lumi_mask=0.05:dark_mask=0.05", ""},
+    {AV_CODEC_ID_H263P, "mpeg4.psychovisual_flags.macroblock", "scplx_mask=0.1:p_mask=0.1", ""},
+};
+
+constexpr int SmallestSide = 16;
+constexpr AVRational FastestRate{120, 1};
+
+// 2398, 2997 and 5994 hundredths stand for 24000/1001 and its like.
+AVRational GetFrameRate(LONG resolution, LONG increment)
+{
+    if (resolution <= 0 || increment <= 0)
+        return {0, 1};
+    const double rate = static_cast<double>(resolution) / increment;
+    for (const int whole : {24, 30, 48, 60, 120})
+    {
+        if (std::abs(rate - whole / 1.001) < 0.006)
+            return {whole * 1000, 1001};
+    }
+    AVRational reduced{};
+    av_reduce(&reduced.num, &reduced.den, resolution, increment, INT_MAX);
+    return reduced;
+}
+
+LONG ToStep(double value, int step)
+{
+    return std::max(static_cast<LONG>(std::lround(value / step)) * step, (SmallestSide + step - 1) / step * step);
+}
+
+// ----------------------------------------------------------------------------------------------------------- sound
+constexpr struct
+{
+    const char* name;
+    AVCodecID codec;
+} SoundCodecs[] = {
+    {"aac", AV_CODEC_ID_AAC},
+    {"ac3", AV_CODEC_ID_AC3},
+    {"mp3", AV_CODEC_ID_MP3},
+    {"mp2", AV_CODEC_ID_MP2},
+};
+constexpr int ChannelsByCode[] = {2, 1, 2, 4, 6, 8};
+
+AVCodecID GetPcmCodec(int bits)
+{
+    return bits <= 8    ? AV_CODEC_ID_PCM_U8
+           : bits <= 16 ? AV_CODEC_ID_PCM_S16LE
+           : bits <= 24 ? AV_CODEC_ID_PCM_S24LE
+                        : AV_CODEC_ID_PCM_S32LE;
+}
+
+// ------------------------------------------------------------------------------------------------------- containers
+constexpr struct
+{
+    const wchar_t* extension;
+    const char* container;
+} Extensions[] = {
+    {L".mov", "mov"}, {L".mkv", "matroska"}, {L".mka", "matroska"}, {L".avi", "avi"}, {L".flv", "flv"},
+};
+} // namespace
+
+RenderPlan::RenderPlan(IKDProfile* profile)
+{
+    const CComQIPtr<IObjectParamSet> settings(profile);
+    if (!settings)
+        AtlThrow(E_UNEXPECTED);
+    HRESULT hr = profile->GetId(&m_id);
+    if (SUCCEEDED(hr))
+        hr = settings->GetParamSet(&m_set, nullptr);
+    if (FAILED(hr))
+        AtlThrow(hr);
+    m_mode = static_cast<KDRateControlMode>(GetNumber(m_set, RateControlKey, nullptr, KDRateControl_Average));
+}
+
+RenderPlan::Group RenderPlan::FindGroup(const char* component, const std::string& codec, LONG stream) const
+{
+    const std::string key = std::string(component) + "." + codec + "." + std::to_string(stream);
+    return {m_set, Utf8FromWide(GetText(m_set, key, "filtergraph"))};
+}
+
+// The text as it was chosen: groups go by it, also when it is empty.
+std::string RenderPlan::GetCodec(const char* kind, LONG stream) const
+{
+    return Utf8FromWide(GetText(m_set, std::string(kind) + ".stream.codec." + std::to_string(stream), "filtergraph"));
+}
+
+static std::string FirstIfEmpty(const std::string& codec, IParamSet* set, const char* kind)
+{
+    return codec.empty() ? Utf8FromWide(GetText(set, std::string("codec.") + kind + ".name.0", "codec")) : codec;
+}
+
+const char* RenderPlan::GetContainer(const std::wstring& path, bool hasVideo) const
+{
+    const char* container = "mp4";
+    if (hasVideo)
+        container = GetProfileContainer(m_id);
+    else
+    {
+        const std::wstring extension = path.substr(PathRemoveExtension(path).size());
+        for (const auto& row : Extensions)
+        {
+            if (!_wcsicmp(row.extension, extension.c_str()))
+                container = row.container;
+        }
+    }
+    // Plain samples are known to the older form alone.
+    for (LONG i = 0; i < GetSoundLimit(); ++i)
+    {
+        if (std::string_view(container) == "mp4" && GetCodec("audio", i) == "pcm")
+            container = "mov";
+    }
+    return container;
+}
+
+LONG RenderPlan::GetSoundLimit() const
+{
+    return GetNumber(m_set, "audio.stream.count", "filtergraph", 1);
+}
+LONG RenderPlan::GetSubpictureLimit() const
+{
+    const std::string first = FirstIfEmpty("", m_set, "video");
+    return GetNumber(m_set, "subpicture.max", ("constraints." + first).c_str());
+}
+
+std::vector<Chapter> RenderPlan::GetChapters() const
+{
+    constexpr char group[] = "chapters";
+    std::vector<Chapter> chapters;
+    const LONG count = GetNumber(m_set, "chapter.count", group);
+    for (LONG i = 0; i < count; ++i)
+    {
+        const std::string key = "chapter." + std::to_string(i);
+        const CComVariant start = GetValue(m_set, key + ".start", group, VT_I8);
+        if (start.vt == VT_I8 && start.llVal >= 0)
+            chapters.push_back({start.llVal, GetText(m_set, key + ".name", group)});
+    }
+    std::ranges::stable_sort(chapters, {}, &Chapter::start);
+    return chapters;
+}
+
+// --------------------------------------------------------------------------------------------------------- pictures
+void RenderPlan::AddCrop(const Media::PictureFormat& source, PicturePlan& plan) const
+{
+    const Group group = FindGroup("video.mediatype.name", GetCodec("video", 0));
+    if (!group.Has("video.crop.rect.right"))
+        return;
+    const RECT all{0, 0, source.width, source.height};
+    const RECT wanted{group.Number("video.crop.rect.left"), group.Number("video.crop.rect.top"),
+                      group.Number("video.crop.rect.right"), group.Number("video.crop.rect.bottom")};
+    if (wanted.left >= wanted.right || wanted.top >= wanted.bottom || !IntersectRect(&plan.steps.crop, &wanted, &all))
+        AtlThrow(E_INVALIDARG);
+}
+
+void RenderPlan::AddSize(const Media::PictureFormat& source, const char* container, PicturePlan& plan) const
+{
+    const std::string codec = GetCodec("video", 0);
+    const Group size = FindGroup("video.resize.name", codec);
+    const std::string limits = "constraints." + FirstIfEmpty(codec, m_set, "video");
+    Media::PictureSteps& steps = plan.steps;
+    RECT& crop = steps.crop;
+    if (IsRectEmpty(&crop))
+        crop = {0, 0, source.width, source.height};
+    const LONG ownWidth = crop.right - crop.left, ownHeight = crop.bottom - crop.top;
+    const double display = av_q2d(source.pixelAspect) * ownWidth / ownHeight;
+
+    const LONG askedWidth = size.Number("video.size.width"), askedHeight = size.Number("video.size.height");
+    double width = askedWidth > 0 ? askedWidth : askedHeight > 0 ? askedHeight * display : ownWidth;
+    double height = askedHeight > 0 ? askedHeight : askedWidth > 0 ? askedWidth / display : ownHeight;
+    const double excess = std::max({1.0, width / GetNumber(m_set, "video.size.width.max", limits.c_str(), INT_MAX),
+                                    height / GetNumber(m_set, "video.size.height.max", limits.c_str(), INT_MAX)});
+    width /= excess;
+    height /= excess;
+
+    const int widthStep = Media::PictureEncoder::GetSizeStep(plan.encoder.codec);
+    const int heightStep = plan.encoder.codesFields ? std::max(4, widthStep) : widthStep;
+    const bool isOwnSize =
+        width == ownWidth && height == ownHeight && ownWidth >= SmallestSide && ownHeight >= SmallestSide;
+    if (isOwnSize)
+    {
+        // A line too many goes, rather than all of them becoming blurred.
+        crop.right -= ownWidth % widthStep;
+        crop.bottom -= ownHeight % heightStep;
+    }
+    const bool hasPixelAspect = askedWidth > 0 && askedHeight > 0 && size.Number("video.par.width") > 0 &&
+                                size.Number("video.par.height") > 0 &&
+                                GetNumber(m_set, "video.par.calc.type", nullptr, 2) == 0;
+    if (!isOwnSize || hasPixelAspect)
+    {
+        steps.width = ToStep(width, widthStep);
+        steps.height = ToStep(height, heightStep);
+        int x = 0, y = 0;
+        if (hasPixelAspect)
+            av_reduce(&x, &y, static_cast<int64_t>(steps.width) * size.Number("video.par.width"),
+                      static_cast<int64_t>(steps.height) * size.Number("video.par.height"), INT_MAX);
+        else
+            av_reduce(&x, &y, static_cast<int64_t>(ownWidth) * source.pixelAspect.num,
+                      static_cast<int64_t>(ownHeight) * source.pixelAspect.den, INT_MAX);
+        steps.aspectX = x;
+        steps.aspectY = y;
+    }
+    if (crop.right == source.width && crop.bottom == source.height && !crop.left && !crop.top)
+        crop = {};
+    steps.method = static_cast<KaResizeMethod>(size.Number("video.resizer.method", KaResize_Bicubic));
+    steps.placement = static_cast<KaFramePlacement>(size.Number("video.resizer.placement", KaPlacement_Letterbox));
+    if (FindGroup("video.aisr.name", codec).Number("aisr.model") != 0)
+        steps.method = KaResize_Lanczos;
+
+    const Group rate = FindGroup("video.framerate.name", codec);
+    steps.frameRate = GetFrameRate(rate.Number("video.time.resolution"), rate.Number("video.time.increment"));
+    plan.encoder.hasFixedRate = std::string_view(container) == "avi";
+    if (plan.encoder.hasFixedRate && !steps.frameRate.num)
+        steps.frameRate = source.frameRate.num > 0 ? source.frameRate : AVRational{25, 1};
+    if (av_cmp_q(steps.frameRate, FastestRate) > 0)
+        steps.frameRate = FastestRate;
+}
+
+void RenderPlan::AddPlugins(Media::PictureSteps& steps) const
+{
+    if (GetNumber(m_set, "plugingraph.type", "video.plugingraph") != 1)
+        return;
+    const std::string graph = "video.plugingraph.0";
+    const LONG count = GetNumber(m_set, "plugin.count", graph.c_str());
+    for (LONG i = 0; i < count; ++i)
+    {
+        const std::string plugin = "plugin." + std::to_string(i);
+        CLSID clsid = GUID_NULL;
+        CLSIDFromString(GetText(m_set, plugin + ".clsid", graph.c_str()).c_str(), &clsid);
+        const std::string name = Utf8FromWide(GetText(m_set, plugin + ".name", graph.c_str()));
+        const Group settings{m_set, graph + "." + name + "." + std::to_string(i)};
+        if (clsid == CLSID_KDColorDMO)
+        {
+            steps.luminance = settings.Number("color.luminosity");
+            steps.contrast = settings.Number("color.contrast");
+            steps.saturation = settings.Number("color.saturation");
+        }
+        else if (clsid == CLSID_KDDenoiseDMO)
+            steps.denoise = settings.Number("denoise.strength");
+    }
+}
+
+void RenderPlan::AddEncoder(const std::string& codec, PicturePlan& plan) const
+{
+    const CodecRow& row = FindPictureCodec(FirstIfEmpty(codec, m_set, "video"));
+    const Group group = FindGroup("video.encoder.name", codec);
+    const auto key = [&](const char* name) { return std::string(row.prefix) + "." + name; };
+    Media::PictureEncoderSettings& encoder = plan.encoder;
+
+    // By quality where one is given: a bitrate beside it is only a leftover.
+    const bool byQuality = m_mode == KDRateControl_Variable && group.Has(key("quality"));
+    encoder.bitrate = byQuality ? 0 : std::max(0, group.Number("video.bitrate"));
+    encoder.isConstant = m_mode == KDRateControl_Constant;
+    encoder.quality = group.Number(key("quality"), encoder.quality);
+    encoder.threads = std::max(0, group.Number(key("system.number_threads")));
+    if (const LONG longest = group.Number(key("max_gop_size")); longest > 0)
+        encoder.longestGop = longest;
+    encoder.shortestGop = std::clamp(group.Number(key("min_gop_size")), 0, encoder.longestGop);
+    encoder.references = std::clamp(group.Number(key("max_reference_frames")), 0, 16);
+    if (group.Number(key("features.bi_prediction")) && row.codec != AV_CODEC_ID_H263P)
+        encoder.longestBRun = std::clamp(group.Number(key("max_consecutive_b_frames"), 2), 0, 16);
+
+    const auto add = [&](const std::string& words) {
+        if (!words.empty())
+            encoder.options += (encoder.options.empty() ? "" : ":") + words;
+    };
+    for (const FeatureRow& feature : Features)
+    {
+        if (feature.codec == row.codec && group.Has(feature.key))
+            add(group.Number(feature.key) ? feature.on : feature.off);
+    }
+    if (const LONG strength = std::clamp(group.Number(key("deblocking_strength")), -6, 6);
+        strength && group.Number(key("features.deblocking"), 1))
+        add(FormatNarrow("deblock=%d,%d", strength, strength));
+    plan.code = static_cast<unsigned>(group.Number("mpeg4.customfourcc"));
+
+    const Acceleration* const acceleration = FindAcceleration(GetText(m_set, AccelerationKey, nullptr));
+    if (acceleration && *acceleration->suffix && !GetNumber(m_set, "avc.features.forceSoftware", "avcenc.0"))
+        encoder.library = (row.codec == AV_CODEC_ID_H264 ? "h264" : row.name) + std::string(acceleration->suffix);
+}
+
+PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const char* container) const
+{
+    PicturePlan plan;
+    const std::string codec = GetCodec("video", 0);
+    const CodecRow& row = FindPictureCodec(FirstIfEmpty(codec, m_set, "video"));
+    plan.encoder.codec = row.codec;
+    plan.steps.pixelFormat = Media::PictureEncoder::GetPixelFormat(row.codec);
+
+    const Group deinterlacer = FindGroup("video.deinterlace.name", codec);
+    if (deinterlacer.Number("video.deinterlace"))
+        plan.steps.deinterlace = static_cast<KaDeinterlaceMethod>(
+            deinterlacer.Number("video.deinterlacer.method", KaDeinterlace_InterpolateAdaptive));
+    const Group encoder = FindGroup("video.encoder.name", codec);
+    const bool mayCodeFields = encoder.Number("avc.features.mbaff") || encoder.Number("mpeg4.features.DctAff");
+    plan.encoder.codesFields = mayCodeFields && source.fieldOrder != AV_FIELD_PROGRESSIVE &&
+                               plan.steps.deinterlace == KaDeinterlace_Weave &&
+                               (row.codec == AV_CODEC_ID_H264 || row.codec == AV_CODEC_ID_MPEG4);
+
+    AddCrop(source, plan);
+    AddSize(source, container, plan);
+    AddPlugins(plan.steps);
+    AddEncoder(codec, plan);
+    const HRESULT hr = Media::PictureChain::GetResult(plan.steps, source, &plan.result);
+    if (FAILED(hr))
+        AtlThrow(hr);
+    return plan;
+}
+
+// ------------------------------------------------------------------------------------------------------------ sound
+SoundPlan RenderPlan::PlanSound(LONG stream, const Media::SoundFormat& source, int sourceBits) const
+{
+    const std::string codec = GetCodec("audio", stream);
+    const std::string name = FirstIfEmpty(codec, m_set, "audio");
+    const Group group = FindGroup("audio.encoder.name", codec, stream);
+    SoundPlan plan;
+    plan.format = source;
+    if (group.Number("soundproc.remix.enabled", 1))
+    {
+        const size_t code = static_cast<size_t>(std::max(0, group.Number("soundproc.channels")));
+        plan.format.channels = ChannelsByCode[code < std::size(ChannelsByCode) ? code : 0];
+        if (plan.format.channels != source.channels)
+            plan.format.channelMask = 0;
+    }
+    if (const LONG rate = group.Number("soundproc.samplingrate");
+        rate > 0 && group.Number("soundproc.resample.enabled", 1))
+        plan.format.sampleRate = rate;
+    const LONG bits = group.Number("soundproc.bitdepth");
+    plan.encoder.bits = bits > 0 ? bits : sourceBits;
+
+    const auto* const row = std::ranges::find_if(SoundCodecs, [&](const auto& known) { return known.name == name; });
+    plan.encoder.codec = row != std::end(SoundCodecs) ? row->codec : GetPcmCodec(plan.encoder.bits);
+    plan.encoder.bitrate = std::max(0, group.Number("audio.bitrate"));
+    plan.encoder.mix = {group.Number("soundproc.ampfactor", 100) / 100.0,
+                        group.Number("soundproc.upmixmode", KaMix_None),
+                        group.Number("soundproc.downmixmode", KaMix_None)};
+    return plan;
+}
+} // namespace Encoder

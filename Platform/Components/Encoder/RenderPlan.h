@@ -1,0 +1,67 @@
+// What a profile asks of the renderer, worked out for the streams that it is given.
+#pragma once
+
+#include "Profile.h"
+
+#include "Components/Media/PictureEncoder.h"
+#include "Components/Media/SoundEncoder.h"
+
+namespace Encoder
+{
+struct PicturePlan
+{
+    Media::PictureSteps steps;
+    Media::PictureEncoderSettings encoder;
+    Media::PictureFormat result; // what comes to the encoder
+    unsigned code = 0;           // four characters for the file; 0: the container's own
+};
+struct SoundPlan
+{
+    Media::SoundEncoderSettings encoder;
+    Media::SoundFormat format;
+};
+struct Chapter
+{
+    REFERENCE_TIME start;
+    std::wstring name;
+};
+
+// One for each run: a profile may change between two.
+class RenderPlan
+{
+public:
+    explicit RenderPlan(IKDProfile* profile);
+
+    KDRateControlMode Mode() const { return m_mode; }
+    // The library's name. path: of the target, empty for somebody's stream.
+    const char* GetContainer(const std::wstring& path, bool hasVideo) const;
+    LONG GetSoundLimit() const; // streams that the profile allows
+    LONG GetSubpictureLimit() const;
+    std::vector<Chapter> GetChapters() const;
+
+    // AtlThrow: the profile doesn't fit the source.
+    PicturePlan PlanPicture(const Media::PictureFormat& source, const char* container) const;
+    SoundPlan PlanSound(LONG stream, const Media::SoundFormat& source, int sourceBits) const;
+
+private:
+    // The settings of one component.
+    struct Group
+    {
+        IParamSet* set;
+        std::string name;
+        const char* Name() const { return name.empty() ? nullptr : name.c_str(); }
+        LONG Number(const std::string& key, LONG missing = 0) const { return GetNumber(set, key, Name(), missing); }
+        bool Has(const std::string& key) const { return GetValue(set, key, Name(), VT_I4).vt == VT_I4; }
+    };
+    Group FindGroup(const char* component, const std::string& codec, LONG stream = 0) const;
+    std::string GetCodec(const char* kind, LONG stream) const;
+    void AddCrop(const Media::PictureFormat& source, PicturePlan& plan) const;
+    void AddSize(const Media::PictureFormat& source, const char* container, PicturePlan& plan) const;
+    void AddPlugins(Media::PictureSteps& steps) const;
+    void AddEncoder(const std::string& codec, PicturePlan& plan) const;
+
+    GUID m_id{};
+    CComPtr<IParamSet> m_set;
+    KDRateControlMode m_mode;
+};
+} // namespace Encoder

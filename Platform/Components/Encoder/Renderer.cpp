@@ -1,0 +1,319 @@
+// The sink that makes whole files: scales, filters, encodes, multiplexes and writes what a profile asks for.
+#include "RenderPlan.h"
+#include "Tracks.h"
+
+#include "Components/Media/FileTarget.h"
+#include "DirectShow/Objects.h"
+#include "DirectShow/Seeking.h"
+
+#include <ClassTable.h>
+
+#include <algorithm>
+
+namespace Encoder
+{
+namespace
+{
+// ------------------------------------------------------------------------------------------------------ inner graph
+// What is asked about the run while the sink's own position is still 0.
+struct Progress
+{
+    std::atomic<REFERENCE_TIME> position{0}, duration{0};
+};
+
+// Stands in the inner graph and answers for the muxer of the running file.
+class MuxerView final : public CBaseFilter
+{
+public:
+    explicit MuxerView(std::shared_ptr<const Progress> progress)
+        : CBaseFilter(L"Muxer", nullptr, &m_filterLock, KavoDigital::CLSID_KavoDigital_MP4Muxer), m_seeking(*this),
+          m_progress(std::move(progress))
+    {
+    }
+    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
+    {
+        return id == IMediaSeeking::iid ? GetInterface(static_cast<IMediaSeeking*>(&m_seeking), out)
+                                        : CBaseFilter::NonDelegatingQueryInterface(id, out);
+    }
+    int GetPinCount() override { return 0; }
+    CBasePin* GetPin(int) override { return nullptr; }
+
+private:
+    struct Seeking final : CSeekingGroup
+    {
+        explicit Seeking(MuxerView& view) : owner(view) {}
+        HRESULT QueryInterface(REFIID id, void** out) override { return owner.NonDelegatingQueryInterface(id, out); }
+        ULONG AddRef() override { return owner.NonDelegatingAddRef(); }
+        ULONG Release() override { return owner.NonDelegatingRelease(); }
+        HRESULT GetCapabilities(DWORD* capabilities) override
+        {
+            if (!capabilities)
+                return E_POINTER;
+            *capabilities = AM_SEEKING_CanGetCurrentPos | AM_SEEKING_CanGetDuration;
+            return S_OK;
+        }
+        HRESULT GetCurrentPosition(LONGLONG* current) override { return Answer(owner.m_progress->position, current); }
+        HRESULT GetDuration(LONGLONG* duration) override { return Answer(owner.m_progress->duration, duration); }
+        List GetSeekings() override { return {}; }
+        static HRESULT Answer(REFERENCE_TIME value, LONGLONG* out)
+        {
+            if (!out)
+                return E_POINTER;
+            *out = value;
+            return S_OK;
+        }
+        MuxerView& owner;
+    };
+
+    CCritSec m_filterLock;
+    Seeking m_seeking;
+    const std::shared_ptr<const Progress> m_progress;
+};
+
+// --------------------------------------------------------------------------------------------------------- renderer
+enum class StreamKind
+{
+    Picture,
+    Sound,
+    CodedSound, // passed through
+    Subtitle,
+    Unknown,
+};
+StreamKind GetKind(const MediaStream& stream)
+{
+    const AVCodecParameters& parameters = *stream.parameters;
+    if (parameters.codec_id == AV_CODEC_ID_RAWVIDEO)
+        return StreamKind::Picture;
+    if (stream.type.majortype == MEDIATYPE_Subtitle || parameters.codec_type == AVMEDIA_TYPE_SUBTITLE)
+        return StreamKind::Subtitle;
+    if (parameters.codec_id == AV_CODEC_ID_AC3)
+        return StreamKind::CodedSound;
+    return parameters.codec_type == AVMEDIA_TYPE_AUDIO && av_get_exact_bits_per_sample(parameters.codec_id) > 0 &&
+                   (stream.type.subtype == MEDIASUBTYPE_PCM || stream.type.subtype == MEDIASUBTYPE_IEEE_FLOAT)
+               ? StreamKind::Sound
+               : StreamKind::Unknown;
+}
+
+// Settings come on the thread that builds the graph, while nothing runs.
+class Renderer final : public CMediaSink,
+                       public IFileSinkFilter,
+                       public ICustomFileWriterSink,
+                       public IKDProfileExchange,
+                       public KavoDigital::IKDRenderer
+{
+public:
+    Renderer(IUnknown* outer, HRESULT*)
+        : CMediaSink(L"Kavo Digital Renderer", outer, KavoDigital::CLSID_KavoDigital_Renderer,
+                     {.grows = true, .queue = 32, .paces = true, .texts = true})
+    {
+    }
+    DECLARE_IUNKNOWN
+    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
+    {
+        if (id == IFileSinkFilter::iid)
+            return GetInterface(static_cast<IFileSinkFilter*>(this), out);
+        if (id == ICustomFileWriterSink::iid)
+            return GetInterface(static_cast<ICustomFileWriterSink*>(this), out);
+        if (id == IKDProfileExchange::iid)
+            return GetInterface(static_cast<IKDProfileExchange*>(this), out);
+        if (id == KavoDigital::IKDRenderer::iid)
+            return GetInterface(static_cast<KavoDigital::IKDRenderer*>(this), out);
+        return CMediaSink::NonDelegatingQueryInterface(id, out);
+    }
+
+    HRESULT SetFileName(LPCOLESTR name, const AM_MEDIA_TYPE*) override { return m_target.SetFileName(name); }
+    HRESULT GetCurFile(LPOLESTR* path, AM_MEDIA_TYPE* type) override { return m_target.GetCurFile(path, type); }
+    HRESULT SetSinkStream(IStream* stream) override { return m_target.SetStream(stream); }
+
+    HRESULT GetProfile(IKDProfile** out) override
+    {
+        const CAutoLock lock(&m_profileLock);
+        return m_profile.CopyTo(out);
+    }
+    HRESULT SetProfile(IKDProfile* profile) override
+    {
+        CComPtr<IKDProfile> taken(profile);
+        const CAutoLock lock(&m_profileLock);
+        m_profile.Swap(taken);
+        return S_OK;
+    }
+
+    // No clock and no window: there is nothing to switch.
+    HRESULT SetPreview(BOOL) override { return S_OK; }
+    HRESULT SetSync(KavoDigital::SyncMode) override { return S_OK; }
+    HRESULT GetInnerGraph(IFilterGraph** out) override
+    {
+        if (!out)
+            return E_POINTER;
+        *out = nullptr;
+        return Guarded([&] {
+            const CAutoLock lock(&m_profileLock);
+            if (!m_innerGraph)
+            {
+                CComPtr<IFilterGraph> graph;
+                const CComPtr<IBaseFilter> view(new MuxerView(m_progress));
+                HRESULT hr = graph.CoCreateInstance(CLSID_FilterGraph);
+                if (SUCCEEDED(hr))
+                    hr = graph->AddFilter(view, L"Muxer");
+                if (FAILED(hr))
+                    return hr;
+                m_innerGraph = graph;
+            }
+            return m_innerGraph.CopyTo(out);
+        });
+    }
+
+protected:
+    HRESULT CheckInput(int, const CMediaType& type) override
+    {
+        return GetKind(StreamFromType(type)) != StreamKind::Unknown ? S_OK : S_FALSE;
+    }
+    // A profile that doesn't fit the pictures is told at once.
+    HRESULT OnInputConnected(int input) override
+    {
+        return Guarded([&] {
+            const MediaStream stream = InputStream(input);
+            if (const CComPtr<IKDProfile> profile = Profile(); profile && GetKind(stream) == StreamKind::Picture)
+                RenderPlan(profile).PlanPicture(Media::GetPictureFormat(stream), "");
+            return S_OK;
+        });
+    }
+
+    HRESULT OnStart() override
+    {
+        return Guarded([&]() -> HRESULT {
+            m_progress->position = m_progress->duration = 0;
+            const CComPtr<IKDProfile> profile = Profile();
+            if (!profile)
+                return E_UNEXPECTED;
+            const RenderPlan plan(profile);
+            const auto hasPicture = [&] {
+                for (int i = 0; i < GetInputCount(); ++i)
+                {
+                    if (IsInputConnected(i) && GetKind(InputStream(i)) == StreamKind::Picture)
+                        return true;
+                }
+                return false;
+            };
+            const char* const container = plan.GetContainer(m_target.Path(), hasPicture());
+            HRESULT hr = m_target.Start();
+            const std::function<IoPtr()> readBack = [this] { return m_target.ReadBack(); };
+            if (SUCCEEDED(hr))
+                hr = m_muxer.Create(container, m_target.Io(), m_target.CanSeek(),
+                                    m_target.Path().empty() ? nullptr : readBack);
+            if (FAILED(hr))
+                return hr;
+            m_file = std::make_unique<TrackTarget>(&m_muxer, m_progress->position);
+            MakeTracks(plan, container);
+            return S_OK;
+        });
+    }
+    HRESULT Process(int input, MediaUnit unit) override
+    {
+        Track* const track = m_tracks[static_cast<size_t>(input)].get();
+        const HRESULT hr = track ? track->Put(std::move(unit)) : S_FALSE;
+        return FAILED(hr) ? Explain(hr) : hr;
+    }
+    HRESULT OnInputEnd(int input) override
+    {
+        Track* const track = m_tracks[static_cast<size_t>(input)].get();
+        const HRESULT hr = track ? track->End() : S_OK;
+        return FAILED(hr) ? Explain(hr) : S_OK;
+    }
+    HRESULT Finish() override
+    {
+        const HRESULT hr = m_muxer.Finish();
+        const HRESULT written = m_target.Finish();
+        return FAILED(written) ? written : hr;
+    }
+    // Broken off: what is there gets its end, so that it plays as far as it goes.
+    void OnStop() override
+    {
+        for (const TrackPtr& track : m_tracks)
+        {
+            if (track)
+                track->BreakOff();
+        }
+        m_tracks.clear();
+        m_muxer.Finish(true);
+        m_target.Finish();
+    }
+
+    REFERENCE_TIME GetPosition() override
+    {
+        const REFERENCE_TIME position = m_progress->position;
+        return position > 0 ? SegmentStart() + position : 0;
+    }
+
+private:
+    CComPtr<IKDProfile> Profile()
+    {
+        const CAutoLock lock(&m_profileLock);
+        return m_profile;
+    }
+
+    // What the profile has no room for stays without a track.
+    void MakeTracks(const RenderPlan& plan, const char* container)
+    {
+        m_tracks.clear();
+        m_tracks.resize(static_cast<size_t>(GetInputCount()));
+        bool hasPicture = false;
+        LONG sounds = 0;
+        for (int i = 0; i < GetInputCount(); ++i)
+        {
+            if (!IsInputConnected(i))
+                continue;
+            const MediaStream stream = InputStream(i);
+            TrackPtr& track = m_tracks[static_cast<size_t>(i)];
+            switch (GetKind(stream))
+            {
+            case StreamKind::Picture:
+                if (!std::exchange(hasPicture, true))
+                    track = MakePictureTrack(*m_file, plan.PlanPicture(Media::GetPictureFormat(stream), container),
+                                             stream.frameRate);
+                break;
+            case StreamKind::Sound:
+                if (sounds++ < plan.GetSoundLimit())
+                    track = MakeSoundTrack(*m_file, PlanSound(plan, sounds - 1, stream), InputLanguage(i));
+                break;
+            case StreamKind::CodedSound:
+                if (sounds++ < plan.GetSoundLimit())
+                    track = MakeCopyTrack(*m_file, stream, InputLanguage(i));
+                break;
+            default:
+                break;
+            }
+        }
+    }
+    static SoundPlan PlanSound(const RenderPlan& plan, LONG index, const MediaStream& stream)
+    {
+        const AVCodecParameters& parameters = *stream.parameters;
+        const AVChannelLayout& layout = parameters.ch_layout;
+        const int bits = av_get_exact_bits_per_sample(parameters.codec_id);
+        return plan.PlanSound(index,
+                              {bits > 16 ? AV_SAMPLE_FMT_S32 : AV_SAMPLE_FMT_S16, parameters.sample_rate,
+                               layout.nb_channels, layout.order == AV_CHANNEL_ORDER_NATIVE ? layout.u.mask : 0},
+                              bits);
+    }
+    // The file knows more than whoever writes into it.
+    HRESULT Explain(HRESULT hr)
+    {
+        const HRESULT written = m_target.Result();
+        return FAILED(written) ? written : hr;
+    }
+
+    CCritSec m_profileLock; // guards the profile and the inner graph
+    CComPtr<IKDProfile> m_profile;
+    CComPtr<IFilterGraph> m_innerGraph;
+    const std::shared_ptr<Progress> m_progress = std::make_shared<Progress>();
+
+    Media::FileTarget m_target;
+    Media::FileMuxer m_muxer;
+    std::unique_ptr<TrackTarget> m_file;
+    std::vector<TrackPtr> m_tracks; // by input; null: its data are dropped
+};
+
+const ClassRegistration registration({KavoDigital::CLSID_KavoDigital_Renderer, CreateComponent<Renderer>,
+                                      L"Kavo Digital Renderer"});
+} // namespace
+} // namespace Encoder

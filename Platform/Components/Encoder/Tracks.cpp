@@ -1,0 +1,284 @@
+#include "Tracks.h"
+
+#include <algorithm>
+#include <chrono>
+
+namespace Encoder
+{
+// ----------------------------------------------------------------------------------------------------------- target
+HRESULT TrackTarget::AddStream(const AVCodecContext& codec, unsigned code, const TrackTexts& texts, int* stream)
+{
+    CStreamParameters parameters;
+    Media::Check(avcodec_parameters_from_context(parameters.Get(), &codec));
+    parameters->codec_tag = code;
+    return AddStream(*parameters, codec.time_base, texts, stream);
+}
+
+HRESULT TrackTarget::AddStream(const AVCodecParameters& parameters, AVRational timeBase, const TrackTexts& texts,
+                               int* stream)
+{
+    if (!m_muxer)
+        return S_OK;
+    const auto& [language, name] = texts;
+    const HRESULT hr = m_muxer->AddStream(parameters, timeBase, stream, Utf8FromWide(language),
+                                          name == language ? std::string() : Utf8FromWide(name));
+    if (FAILED(hr))
+        return hr;
+    // Players begin with the first of each kind; subtitles wait until somebody asks for them.
+    const AVFormatContext& file = *m_muxer->Context();
+    AVStream& added = *file.streams[*stream];
+    const bool isFirst = std::none_of(file.streams, file.streams + *stream, [&](const AVStream* other) {
+        return other->codecpar->codec_type == parameters.codec_type;
+    });
+    if (isFirst && parameters.codec_type != AVMEDIA_TYPE_SUBTITLE)
+        added.disposition |= AV_DISPOSITION_DEFAULT;
+    return S_OK;
+}
+
+HRESULT TrackTarget::Write(int stream, PacketPtr packet, AVRational timeBase)
+{
+    const REFERENCE_TIME time = ToMediaTime(packet->pts, timeBase);
+    if (m_muxer)
+    {
+        const std::lock_guard lock(m_lock);
+        const HRESULT hr = m_muxer->Write(stream, std::move(packet), timeBase);
+        if (FAILED(hr))
+            return hr;
+    }
+    if (time != NoMediaTime)
+    {
+        REFERENCE_TIME before = m_position;
+        while (before < time && !m_position.compare_exchange_weak(before, time))
+        {
+        }
+    }
+    return S_OK;
+}
+
+namespace
+{
+// -------------------------------------------------------------------------------------------------------- pictures
+constexpr size_t WaitingPictures = 4;
+constexpr std::chrono::seconds PatienceAtBreak{2};
+
+// The input's thread changes the pictures, one more encodes them.
+class PictureTrack : public Track
+{
+public:
+    PictureTrack(TrackTarget& target, const PicturePlan& plan, AVRational sourceRate)
+        : m_target(target), m_chain(plan.steps, sourceRate)
+    {
+        HRESULT hr = m_encoder.Open(plan.encoder, plan.result);
+        if (FAILED(hr) && !plan.encoder.library.empty()) // the device isn't there, or can't do this picture
+        {
+            Media::PictureEncoderSettings usual = plan.encoder;
+            usual.library.clear();
+            hr = m_encoder.Open(usual, plan.result);
+        }
+        if (SUCCEEDED(hr))
+            hr = target.AddStream(m_encoder.Codec(), plan.code, {}, &m_stream);
+        if (FAILED(hr))
+            AtlThrow(hr);
+        m_queue.SetState(State_Running);
+        m_thread = std::thread([this] { ThreadMain(); });
+    }
+    ~PictureTrack() override { Stop(); }
+
+    HRESULT Put(MediaUnit unit) override
+    {
+        const HRESULT hr = m_chain.Put(unit.frame.get(), unit.timeBase);
+        return SUCCEEDED(hr) ? PassOn() : hr;
+    }
+    HRESULT End() override
+    {
+        HRESULT hr = m_chain.Put(nullptr, MediaTimeBase);
+        if (SUCCEEDED(hr))
+            hr = PassOn();
+        m_queue.Push({.kind = FlowItem::End});
+        if (m_thread.joinable())
+            m_thread.join();
+        return FAILED(hr) ? hr : m_result.load();
+    }
+    void BreakOff() override { Stop(); }
+
+private:
+    HRESULT PassOn()
+    {
+        FramePtr picture;
+        while (m_chain.Take(&picture) == S_OK)
+            m_queue.Push({.unit = MediaUnit(std::move(picture), m_chain.TimeBase())});
+        return m_result;
+    }
+    void Stop()
+    {
+        m_queue.SetState(State_Stopped);
+        if (m_thread.joinable())
+            m_thread.join();
+    }
+
+    void ThreadMain()
+    {
+        SetThreadName("picture encoder");
+        HRESULT hr = S_OK;
+        bool hasEnded = false;
+        for (FlowItem item; SUCCEEDED(hr) && !hasEnded && m_queue.Pop(&item); item = {})
+        {
+            hasEnded = item.kind == FlowItem::End;
+            hr = m_encoder.Put(item.unit.frame.get(), item.unit.timeBase);
+            if (SUCCEEDED(hr))
+                hr = WriteReady(std::chrono::steady_clock::time_point::max());
+        }
+        // Broken off: encoders hold back seconds of pictures, which may take long.
+        if (SUCCEEDED(hr) && !hasEnded && SUCCEEDED(m_encoder.Put(nullptr, MediaTimeBase)))
+            hr = WriteReady(std::chrono::steady_clock::now() + PatienceAtBreak);
+        m_encoder.Close();
+        m_result = FAILED(hr) ? hr : S_OK;
+        m_queue.DropData(); // nobody waits for this thread any more
+    }
+    HRESULT WriteReady(std::chrono::steady_clock::time_point deadline)
+    {
+        HRESULT hr = S_OK;
+        PacketPtr packet;
+        while (hr == S_OK && std::chrono::steady_clock::now() < deadline && (hr = m_encoder.Take(&packet)) == S_OK)
+            hr = m_target.Write(m_stream, std::move(packet), m_encoder.TimeBase());
+        return hr;
+    }
+
+    TrackTarget& m_target;
+    Media::PictureChain m_chain;
+    Media::PictureEncoder m_encoder; // the thread's, once it runs
+    int m_stream = 0;
+    CFlowQueue m_queue{WaitingPictures};
+    std::thread m_thread;
+    std::atomic<HRESULT> m_result{S_OK};
+};
+
+// ----------------------------------------------------------------------------------------------------------- sound
+// A sound that is off by more is put right, so that it stays with the picture.
+constexpr REFERENCE_TIME LargestSlip = 200'000;
+
+class SoundTrack : public Track
+{
+public:
+    SoundTrack(TrackTarget& target, const SoundPlan& plan, const TrackTexts& texts) : m_target(target)
+    {
+        HRESULT hr = m_encoder.Open(plan.encoder, plan.format, plan.encoder.bits);
+        if (SUCCEEDED(hr))
+            hr = target.AddStream(m_encoder.Codec(), 0, texts, &m_stream);
+        if (FAILED(hr))
+            AtlThrow(hr);
+    }
+
+    HRESULT Put(MediaUnit unit) override
+    {
+        const REFERENCE_TIME start = unit.Start();
+        if (start != NoMediaTime)
+        {
+            if (!m_samples.num && std::abs(start) <= LargestSlip)
+                m_next = std::max<REFERENCE_TIME>(0, start);
+            if (start < m_next - LargestSlip) // the same once more
+                return S_OK;
+            if (start > m_next + LargestSlip)
+            {
+                const HRESULT hr = PutSilence(*unit.frame, start);
+                if (FAILED(hr))
+                    return hr;
+            }
+        }
+        return PutFrame(*unit.frame);
+    }
+    HRESULT End() override
+    {
+        const HRESULT hr = m_encoder.Put(nullptr, MediaTimeBase);
+        return SUCCEEDED(hr) ? WriteReady() : hr;
+    }
+    void BreakOff() override { End(); }
+
+private:
+    // Not every player minds a gap in the times.
+    HRESULT PutSilence(const AVFrame& next, REFERENCE_TIME until)
+    {
+        HRESULT hr = S_OK;
+        for (int64_t left = av_rescale(until - m_next, next.sample_rate, 10'000'000); left > 0 && SUCCEEDED(hr);)
+        {
+            FramePtr silence = Media::NewFrame();
+            silence->format = next.format;
+            silence->sample_rate = next.sample_rate;
+            silence->nb_samples = static_cast<int>(std::min<int64_t>(left, next.sample_rate));
+            Media::Check(av_channel_layout_copy(&silence->ch_layout, &next.ch_layout));
+            Media::Check(av_frame_get_buffer(silence.get(), 0));
+            av_samples_set_silence(silence->extended_data, 0, silence->nb_samples, next.ch_layout.nb_channels,
+                                   static_cast<AVSampleFormat>(next.format));
+            left -= silence->nb_samples;
+            hr = PutFrame(*silence);
+        }
+        return hr;
+    }
+    HRESULT PutFrame(AVFrame& frame)
+    {
+        // From here on samples are counted.
+        if (!m_samples.num || m_samples.den != frame.sample_rate)
+        {
+            m_samples = {1, frame.sample_rate};
+            m_count = FromMediaTime(m_next, m_samples);
+        }
+        frame.pts = m_count;
+        m_count += frame.nb_samples;
+        m_next = ToMediaTime(m_count, m_samples);
+        const HRESULT hr = m_encoder.Put(&frame, m_samples);
+        return SUCCEEDED(hr) ? WriteReady() : hr;
+    }
+    HRESULT WriteReady()
+    {
+        HRESULT hr = S_OK;
+        PacketPtr packet;
+        while (SUCCEEDED(hr) && m_encoder.Take(&packet) == S_OK)
+            hr = m_target.Write(m_stream, std::move(packet), m_encoder.TimeBase());
+        return hr;
+    }
+
+    TrackTarget& m_target;
+    Media::SoundEncoder m_encoder;
+    int m_stream = 0;
+    REFERENCE_TIME m_next = 0; // when the next sample is due
+    AVRational m_samples{0, 1};
+    int64_t m_count = 0;
+};
+
+// ------------------------------------------------------------------------------------------------------------- copy
+class CopyTrack : public Track
+{
+public:
+    CopyTrack(TrackTarget& target, const MediaStream& stream, const TrackTexts& texts) : m_target(target)
+    {
+        CStreamParameters parameters = stream.parameters;
+        parameters->codec_tag = 0;
+        const HRESULT hr = target.AddStream(*parameters, stream.timeBase, texts, &m_stream);
+        if (FAILED(hr))
+            AtlThrow(hr);
+    }
+    HRESULT Put(MediaUnit unit) override
+    {
+        return unit.packet ? m_target.Write(m_stream, std::move(unit.packet), unit.timeBase) : E_UNEXPECTED;
+    }
+    HRESULT End() override { return S_OK; }
+
+private:
+    TrackTarget& m_target;
+    int m_stream = 0;
+};
+} // namespace
+
+TrackPtr MakePictureTrack(TrackTarget& target, const PicturePlan& plan, AVRational sourceRate)
+{
+    return std::make_unique<PictureTrack>(target, plan, sourceRate);
+}
+TrackPtr MakeSoundTrack(TrackTarget& target, const SoundPlan& plan, const TrackTexts& texts)
+{
+    return std::make_unique<SoundTrack>(target, plan, texts);
+}
+TrackPtr MakeCopyTrack(TrackTarget& target, const MediaStream& stream, const TrackTexts& texts)
+{
+    return std::make_unique<CopyTrack>(target, stream, texts);
+}
+} // namespace Encoder

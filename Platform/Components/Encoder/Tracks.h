@@ -1,0 +1,49 @@
+// The streams of a renderer on their way into its file: each input has one, and works on its own thread.
+#pragma once
+
+#include "RenderPlan.h"
+
+#include "Components/Media/FileMuxer.h"
+
+#include <DirectShow/FlowQueue.h>
+
+namespace Encoder
+{
+// Where the tracks meet. Any thread may write.
+class TrackTarget
+{
+public:
+    // muxer: null, when nothing is to be written. position: gets the time of the latest picture or sound, in 100 ns from
+    // the start of the range.
+    TrackTarget(Media::FileMuxer* muxer, std::atomic<REFERENCE_TIME>& position) : m_muxer(muxer), m_position(position)
+    {
+    }
+    HRESULT AddStream(const AVCodecContext& codec, unsigned code, const std::pair<std::wstring, std::wstring>& texts,
+                      int* stream);
+    HRESULT AddStream(const AVCodecParameters& parameters, AVRational timeBase,
+                      const std::pair<std::wstring, std::wstring>& texts, int* stream);
+    HRESULT Write(int stream, PacketPtr packet, AVRational timeBase);
+
+private:
+    std::mutex m_lock; // guards the muxer
+    Media::FileMuxer* const m_muxer;
+    std::atomic<REFERENCE_TIME>& m_position;
+};
+
+// Put, then End or BreakOff. One thread at a time.
+class Track
+{
+public:
+    virtual ~Track() = default;
+    virtual HRESULT Put(MediaUnit unit) = 0; // S_FALSE: needs no more
+    virtual HRESULT End() = 0;               // writes all that it still holds
+    virtual void BreakOff() {}               // writes what it can soon
+};
+using TrackPtr = std::unique_ptr<Track>;
+using TrackTexts = std::pair<std::wstring, std::wstring>; // language and name
+
+TrackPtr MakePictureTrack(TrackTarget& target, const PicturePlan& plan, AVRational sourceRate);
+TrackPtr MakeSoundTrack(TrackTarget& target, const SoundPlan& plan, const TrackTexts& texts);
+// Coded packets, as they are.
+TrackPtr MakeCopyTrack(TrackTarget& target, const MediaStream& stream, const TrackTexts& texts);
+} // namespace Encoder

@@ -1,0 +1,270 @@
+#include "PictureEncoder.h"
+
+#include <algorithm>
+#include <cmath>
+#include <sstream>
+
+namespace Media
+{
+namespace
+{
+// How a codec is asked for what the settings say.
+struct CodecRow
+{
+    AVCodecID codec;
+    const char* library;
+    const char* parameters; // the option that takes the encoder's own words; null: they are options themselves
+    const char* rateFactor; // the option for a quality; null: a quantiser for all pictures
+    double qualities[6];    // 1 to 6
+    int sizeStep;           // pictures are multiples of it
+    AVPixelFormat pixelFormat = AV_PIX_FMT_YUV420P;
+};
+constexpr CodecRow Codecs[] = {
+    {AV_CODEC_ID_H264, "libx264", "x264-params", "crf", {33, 30, 27, 24, 21, 18}, 2},
+    {AV_CODEC_ID_HEVC, "libx265", "x265-params", "crf", {37, 34, 31, 28, 25, 22}, 2},
+    {AV_CODEC_ID_MPEG4, "mpeg4", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2},
+    {AV_CODEC_ID_H263P, "h263p", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 4},
+    {AV_CODEC_ID_FLV1, "flv", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2},
+    {AV_CODEC_ID_MJPEG, "mjpeg", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2, AV_PIX_FMT_YUVJ420P},
+};
+const CodecRow* FindRow(AVCodecID codec)
+{
+    const auto* row = std::ranges::find(Codecs, codec, &CodecRow::codec);
+    return row == std::end(Codecs) ? nullptr : row;
+}
+
+constexpr int64_t FinestTick = 60000; // some codecs take no more than 65535 in a second
+
+// Times fall on whole ticks at a known rate, and other times are near enough to one.
+AVRational GetTimeBase(AVRational rate, bool hasFixedRate)
+{
+    if (rate.num <= 0 || rate.den <= 0 || rate.num > FinestTick)
+        return hasFixedRate ? AVRational{1, 25} : AVRational{1, static_cast<int>(FinestTick)};
+    if (hasFixedRate)
+        return av_inv_q(rate);
+    int ticks = rate.num;
+    while (ticks * 2 <= FinestTick)
+        ticks *= 2;
+    return {1, ticks};
+}
+
+void AddOptions(const std::string& text, Dictionary& options)
+{
+    // One option may come more than once: its flags add up.
+    Check(av_dict_parse_string(&options, text.c_str(), "=", ":", AV_DICT_APPEND));
+}
+// A value inside of "name=value:name=value".
+std::string Escape(const std::string& value)
+{
+    std::string escaped;
+    for (const char c : value)
+        escaped += (strchr("\\:'=", c) ? "\\" : "") + std::string(1, c);
+    return escaped;
+}
+} // namespace
+
+AVPixelFormat PictureEncoder::GetPixelFormat(AVCodecID codec)
+{
+    const CodecRow* row = FindRow(codec);
+    return row ? row->pixelFormat : AV_PIX_FMT_YUV420P;
+}
+int PictureEncoder::GetSizeStep(AVCodecID codec)
+{
+    const CodecRow* row = FindRow(codec);
+    return row ? row->sizeStep : 2;
+}
+
+void PictureEncoder::Close()
+{
+    m_codec.reset();
+    m_ready.clear();
+    m_statisticsIn.clear();
+    m_statisticsOut.close();
+    m_first = m_last = AV_NOPTS_VALUE;
+}
+
+HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const PictureFormat& format)
+{
+    return Guarded([&]() -> HRESULT {
+        Close();
+        const CodecRow* row = FindRow(settings.codec);
+        const AVCodec* codec = !settings.library.empty() ? avcodec_find_encoder_by_name(settings.library.c_str())
+                               : row                     ? avcodec_find_encoder_by_name(row->library)
+                                                         : avcodec_find_encoder(settings.codec);
+        if (!codec || format.width <= 0 || format.height <= 0)
+            return E_INVALIDARG;
+        const bool isUsual = row && std::string_view(codec->name) == row->library;
+
+        CodecPtr context = NewCodec(codec);
+        context->width = format.width;
+        context->height = format.height;
+        context->pix_fmt = format.pixelFormat;
+        context->sample_aspect_ratio = format.pixelAspect;
+        context->color_range = format.pixelFormat == AV_PIX_FMT_YUVJ420P ? AVCOL_RANGE_JPEG : AVCOL_RANGE_MPEG;
+        context->color_primaries = format.colors.primaries;
+        context->color_trc = format.colors.transfer;
+        context->colorspace = format.colors.matrix;
+        context->time_base = GetTimeBase(format.frameRate, settings.hasFixedRate);
+        context->framerate = format.frameRate.num > 0 ? format.frameRate : AVRational{25, 1};
+        context->thread_count = settings.threads;
+        context->gop_size = settings.longestGop;
+        context->max_b_frames = settings.longestBRun;
+        if (settings.shortestGop)
+            context->keyint_min = settings.shortestGop;
+        if (settings.references)
+            context->refs = settings.references;
+        if (settings.codesFields)
+        {
+            context->flags |= AV_CODEC_FLAG_INTERLACED_DCT | AV_CODEC_FLAG_INTERLACED_ME;
+            context->field_order = format.fieldOrder;
+        }
+        else
+            context->field_order = AV_FIELD_PROGRESSIVE;
+        if (!settings.repeatsHeaders)
+            context->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
+
+        Dictionary options;
+        if (settings.bitrate > 0)
+        {
+            context->bit_rate = settings.bitrate;
+            if (settings.isConstant)
+            {
+                context->rc_max_rate = settings.bitrate;
+                context->rc_buffer_size = static_cast<int>(std::min<int64_t>(settings.bitrate, INT_MAX));
+            }
+        }
+        else if (row)
+        {
+            const double quality = row->qualities[std::clamp(settings.quality, 1, 6) - 1];
+            context->bit_rate = 0;
+            if (isUsual && row->rateFactor)
+                options.Set(row->rateFactor, static_cast<int64_t>(quality));
+            else
+            {
+                context->flags |= AV_CODEC_FLAG_QSCALE;
+                context->global_quality = static_cast<int>(std::lround(quality * FF_QP2LAMBDA));
+            }
+        }
+        // Without the usual encoder its words mean nothing.
+        std::string words = isUsual ? settings.options : "";
+        const auto addWords = [&](const std::string& more) { words += (words.empty() ? "" : ":") + more; };
+        if (settings.pass)
+            SetStatistics(*context, settings, options);
+        if (std::string_view(codec->name) == "libx265")
+        {
+            addWords("log-level=none");
+            if (settings.pass)
+                addWords(FormatNarrow("pass=%d:stats=", settings.pass) + Escape(Utf8FromWide(settings.statistics)));
+        }
+        if (isUsual && row->parameters)
+            options.Set(row->parameters, words.c_str());
+        else if (!words.empty())
+            AddOptions(words, options);
+        const int code = avcodec_open2(context.get(), codec, &options);
+        if (code < 0)
+        {
+            Close();
+            return HResultFromAv(code);
+        }
+        m_duration = std::max<int64_t>(1, av_rescale_q(1, av_inv_q(context->framerate), context->time_base));
+        m_codec = std::move(context);
+        return S_OK;
+    });
+}
+
+// x264 and x265 keep their files themselves, the others hand out and take a text.
+void PictureEncoder::SetStatistics(AVCodecContext& context, const PictureEncoderSettings& settings, Dictionary& options)
+{
+    const std::string path = Utf8FromWide(settings.statistics);
+    const std::string_view name = context.codec->name;
+    if (name != "libx265")
+        context.flags |= settings.pass == 1 ? AV_CODEC_FLAG_PASS1 : AV_CODEC_FLAG_PASS2;
+    if (name == "libx264")
+        options.Set("stats", path.c_str());
+    else if (name != "libx265" && settings.pass == 1)
+        m_statisticsOut.open(path, std::ios::binary | std::ios::trunc);
+    else if (name != "libx265")
+    {
+        std::ostringstream text;
+        text << std::ifstream(path, std::ios::binary).rdbuf();
+        m_statisticsIn = text.str();
+        context.stats_in = m_statisticsIn.data();
+    }
+}
+
+// Many containers count in milliseconds: a picture that is off by no more than that stands where the rate has it.
+int64_t PictureEncoder::GetTime(int64_t time, AVRational timeBase)
+{
+    if (time == AV_NOPTS_VALUE)
+        return m_last == AV_NOPTS_VALUE ? 0 : m_last + m_duration;
+    int64_t ticks = av_rescale_q(time, timeBase, m_codec->time_base);
+    if (m_first == AV_NOPTS_VALUE)
+        m_first = std::max<int64_t>(0, ticks);
+    const AVRational onePicture = av_inv_q(m_codec->framerate);
+    const int64_t count = av_rescale_q(ticks - m_first, m_codec->time_base, onePicture);
+    const int64_t even = m_first + av_rescale_q(count, onePicture, m_codec->time_base);
+    const int64_t tolerance = av_rescale_q(1, {1, 900}, m_codec->time_base);
+    return std::abs(even - ticks) <= tolerance ? even : ticks;
+}
+
+HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
+{
+    return Guarded([&] {
+        FramePtr picture;
+        if (frame)
+        {
+            picture.reset(av_frame_clone(frame));
+            if (!picture)
+                throw std::bad_alloc();
+            picture->pts = GetTime(frame->pts, timeBase);
+            if (m_last != AV_NOPTS_VALUE && picture->pts <= m_last) // two at one time: the first one stays
+                return S_OK;
+            m_last = picture->pts;
+            picture->pict_type = AV_PICTURE_TYPE_NONE; // the encoder decides
+            picture->quality = 0;
+        }
+        for (;;)
+        {
+            const int code = avcodec_send_frame(m_codec.get(), picture.get());
+            if (code != AVERROR(EAGAIN))
+            {
+                Check(code);
+                return S_OK;
+            }
+            PacketPtr packet;
+            const HRESULT hr = Receive(&packet);
+            if (hr != S_OK)
+                return hr;
+            m_ready.push_back(std::move(packet));
+        }
+    });
+}
+
+HRESULT PictureEncoder::Receive(PacketPtr* packet)
+{
+    PacketPtr received = NewPacket();
+    const int code = avcodec_receive_packet(m_codec.get(), received.get());
+    if (m_statisticsOut.is_open() && m_codec->stats_out && code >= 0)
+    {
+        m_statisticsOut << m_codec->stats_out;
+        if (!m_statisticsOut)
+            return HRESULT_FROM_WIN32(ERROR_WRITE_FAULT);
+    }
+    if (code == AVERROR(EAGAIN) || code == AVERROR_EOF)
+        return S_FALSE;
+    Check(code);
+    if (!received->duration)
+        received->duration = m_duration;
+    *packet = std::move(received);
+    return S_OK;
+}
+
+HRESULT PictureEncoder::Take(PacketPtr* packet)
+{
+    if (m_ready.empty())
+        return Guarded([&] { return Receive(packet); });
+    *packet = std::move(m_ready.front());
+    m_ready.pop_front();
+    return S_OK;
+}
+} // namespace Media

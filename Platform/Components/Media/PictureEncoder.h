@@ -1,0 +1,62 @@
+// Pictures into coded packets. Takes what a PictureChain gives; the settings say what the client wants, and what a
+// codec can't do is left out.
+#pragma once
+
+#include "PictureChain.h"
+
+#include <fstream>
+
+namespace Media
+{
+struct PictureEncoderSettings
+{
+    AVCodecID codec = AV_CODEC_ID_H264;
+    std::string library; // one certain encoder of the codec; empty: the usual one
+
+    int64_t bitrate = 0; // bit/s on average; 0: by quality
+    bool isConstant = false;
+    int quality = 4; // 1 worst to 6 best
+
+    int longestGop = 250, shortestGop = 0; // 0: the encoder's choice
+    int longestBRun = 0;                   // B-frames in a row
+    int references = 0;                    // 0: the encoder's choice
+    int threads = 0;                       // 0: as many as help
+    bool codesFields = false;              // pictures are interlaced and stay so
+    bool hasFixedRate = false;             // times count pictures, at the rate of the format
+    bool repeatsHeaders = false;           // in front of every key picture, rather than once for the stream
+    std::string options;                   // "name=value:name=value" in the words of the encoder
+
+    int pass = 0;            // 1 or 2 of two passes
+    std::wstring statistics; // the file between them
+};
+
+// Put a picture, then take packets until there is none. One thread at a time.
+class PictureEncoder
+{
+public:
+    // format: the pictures that will come. See GetPixelFormat and GetSizeStep.
+    HRESULT Open(const PictureEncoderSettings& settings, const PictureFormat& format);
+    HRESULT Put(const AVFrame* frame, AVRational timeBase); // null: the end
+    HRESULT Take(PacketPtr* packet);                        // S_FALSE: none now
+    AVRational TimeBase() const { return m_codec->time_base; }
+    const AVCodecContext& Codec() const { return *m_codec; }
+    bool IsOpen() const { return m_codec != nullptr; }
+    void Close();
+
+    // What pictures must be like for a codec.
+    static AVPixelFormat GetPixelFormat(AVCodecID codec);
+    static int GetSizeStep(AVCodecID codec); // width and height are multiples of it
+
+private:
+    int64_t GetTime(int64_t time, AVRational timeBase);
+    HRESULT Receive(PacketPtr* packet);
+    void SetStatistics(AVCodecContext& context, const PictureEncoderSettings& settings, Dictionary& options);
+
+    CodecPtr m_codec;
+    std::deque<PacketPtr> m_ready;
+    int64_t m_first = AV_NOPTS_VALUE, m_last = AV_NOPTS_VALUE; // times of pictures, in the codec's time base
+    int64_t m_duration = 0;                                    // of one picture
+    std::string m_statisticsIn;                                // the codec reads it while it works
+    std::ofstream m_statisticsOut;
+};
+} // namespace Media
