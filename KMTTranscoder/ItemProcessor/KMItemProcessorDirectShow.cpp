@@ -187,7 +187,7 @@ try
 {
     CComPtr<IKMTranscoderOptionEditMetaData> option;
     const bool hasTarget = m_pOutputStream || m_bTargetFileOpened;
-    if (!hasTarget || FAILED(GetOptionById(m_pItemToTranscode.p, KMT_OPTION_EDITMETADATA, &option)))
+    if (!m_bFinished || !hasTarget || FAILED(GetOptionById(m_pItemToTranscode.p, KMT_OPTION_EDITMETADATA, &option)))
         return S_OK;
     CComPtr<IKMCFPropertyCollection> edited;
     MetadataList metaData;
@@ -424,6 +424,7 @@ HRESULT CKMItemProcessorDirectShow::WaitForGraphStop(IKMTranscoderController* co
         }
     }
     m_pProgress->SetProgress(1.0);
+    m_bFinished = true;
     return S_OK;
 }
 

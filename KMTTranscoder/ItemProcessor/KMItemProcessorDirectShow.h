@@ -34,7 +34,7 @@ public:
     // Also S_OK when the user cancelled.
     virtual HRESULT WaitForGraphStop(IKMTranscoderController* controller);
     virtual HRESULT StopGraph();
-    // Also writes the item's metadata into the target.
+    // Also writes the item's metadata into a finished target.
     virtual HRESULT DeleteGraph();
 
     // True once the graph has opened the target file. Until then a file of that name is not this job's: it must neither
@@ -93,6 +93,7 @@ private:
 
     CComPtr<IStream> m_pOutputStream; // the client's, in place of the target file
     bool m_bTargetFileOpened = false;
+    bool m_bFinished = false; // all passes are done
     // Temporary files of an encode in two passes: what the first one writes, and what the encoder notes for the second.
     std::wstring m_strPassFilePath, m_strStatisticsFilePath;
     std::atomic<HRESULT> m_hrInternalError{S_OK};
