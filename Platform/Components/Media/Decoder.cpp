@@ -43,7 +43,8 @@ protected:
             m_codec = NewCodec(codec);
             Check(avcodec_parameters_to_context(m_codec.get(), stream.parameters.Get()));
             m_codec->pkt_timebase = stream.timeBase; // for cutting what the encoder put in front and behind
-            m_codec->thread_count = 0;
+            m_codec->thread_count =
+                m_kind == AVMEDIA_TYPE_VIDEO ? 0 : 1; // for sound, threads cost more than they bring
             Check(avcodec_open2(m_codec.get(), codec, nullptr));
             return S_OK;
         });
