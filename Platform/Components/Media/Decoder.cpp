@@ -234,10 +234,18 @@ protected:
     HRESULT OnStart() override
     {
         m_chain.reset();
+        m_next = AV_NOPTS_VALUE;
+        m_frameRate = InputStream(0).frameRate;
         return Decoder::OnStart();
     }
     HRESULT Give(FramePtr frame, AVRational timeBase) override
     {
+        // Some containers give times to a part of the pictures only.
+        if (frame->pts == AV_NOPTS_VALUE)
+            frame->pts = m_next;
+        if (frame->pkt_duration <= 0 && m_frameRate.num > 0 && m_frameRate.den > 0)
+            frame->pkt_duration = av_rescale_q(1, av_inv_q(m_frameRate), timeBase);
+        m_next = frame->pts == AV_NOPTS_VALUE ? AV_NOPTS_VALUE : frame->pts + frame->pkt_duration;
         if (!m_chain)
         {
             PictureSteps steps;
@@ -290,6 +298,8 @@ private:
     }
 
     std::unique_ptr<PictureChain> m_chain;
+    AVRational m_frameRate{0, 1};
+    int64_t m_next = AV_NOPTS_VALUE; // when the next picture should come
 };
 constexpr VideoDecoder::Row VideoDecoders[] = {
     {CLSID_KavoVideoDecoderNew, L"Kavo Video Decoder"},

@@ -190,8 +190,8 @@ HRESULT Input::Open(IByteReader* reader, const char* formats)
     {
         if (m_context->iformat->priv_class) // parts of plain sound larger than the usual 4 KB
             av_opt_set_int(m_context->priv_data, "max_size", 32768, 0);
-        code = avformat_find_stream_info(m_context, nullptr);
         av_format_inject_global_side_data(m_context); // decoders learn how pictures are turned
+        code = avformat_find_stream_info(m_context, nullptr);
     }
     m_deadline = std::chrono::steady_clock::time_point::max();
     if (code < 0)
