@@ -256,7 +256,14 @@ bool CSplitterOutput::State::Prepare(MediaUnit& unit, REFERENCE_TIME start, REFE
         if (const PcmFormat* pcm = FindPcmFormat(stream.type))
             return CutPcm(*unit.packet, unit.timeBase, *stream.parameters, pcm->bits, length);
     }
-    return begin >= 0 || end > (IsSparse() ? 0 : -DecoderLead);
+    if (begin >= 0 || !IsSparse())
+        return begin >= 0 || end > -DecoderLead;
+    if (end <= 0 || !unit.packet)
+        return false;
+    // A text that is on the screen when the range starts.
+    unit.packet->duration += unit.packet->pts != AV_NOPTS_VALUE ? unit.packet->pts : unit.packet->dts;
+    unit.packet->pts = unit.packet->dts = 0;
+    return true;
 }
 
 HRESULT CSplitterOutput::State::GetCapabilities(DWORD* capabilities)

@@ -187,6 +187,17 @@ public:
         return hr;
     }
 
+    void SendSegment(REFERENCE_TIME start, REFERENCE_TIME stop, double rate)
+    {
+        const std::lock_guard lock(m_sendLock);
+        DeliverNewSegment(start, stop, rate);
+    }
+    void SendEnd()
+    {
+        const std::lock_guard lock(m_sendLock);
+        DeliverEndOfStream();
+    }
+
     // The stream behind may be another one in each run.
     ByteTarget& GetTarget()
     {
@@ -379,11 +390,11 @@ bool CMediaTransform::WantsData()
 }
 void CMediaTransform::OnSegment(REFERENCE_TIME start, REFERENCE_TIME stop, double rate)
 {
-    m_output->DeliverNewSegment(start, stop, rate);
+    m_output->SendSegment(start, stop, rate);
 }
 void CMediaTransform::OnAllEnded()
 {
     if (!HasFailed())
         m_output->FlushTarget();
-    m_output->DeliverEndOfStream();
+    m_output->SendEnd();
 }

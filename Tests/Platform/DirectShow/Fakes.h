@@ -134,6 +134,7 @@ class FakeSplitter final : public CMediaSplitter
 public:
     FakeSplitter() : CMediaSplitter(L"Splitter", nullptr, GUID{2}) {}
     std::atomic<int> seeks{0}, reads{0};
+    std::atomic<int> stallsAt{-1}; // this read waits for data that don't come
 
 protected:
     HRESULT Open(IByteReader* bytes, const CMediaType&) override
@@ -166,7 +167,12 @@ protected:
     }
     HRESULT Read(int* output, MediaUnit* unit) override
     {
-        ++reads;
+        if (reads++ == stallsAt)
+        {
+            while (!m_isInterrupted)
+                Sleep(1);
+            return E_ABORT;
+        }
         // Subtitles come once a second.
         while (m_next < m_steps * static_cast<int>(m_streams.size()))
         {
@@ -197,7 +203,14 @@ protected:
         return S_OK;
     }
 
+    void Interrupt(bool on) override
+    {
+        CMediaSplitter::Interrupt(on);
+        m_isInterrupted = on;
+    }
+
 private:
+    std::atomic<bool> m_isInterrupted{false};
     std::string m_streams;
     int m_steps = 0, m_next = 0;
 };

@@ -123,6 +123,21 @@ TEST(Running, StopEndsABlockedStream)
     }
 }
 
+TEST(Running, StopInterruptsAReaderThatWaits)
+{
+    OpenedFile file("FAKE a 100");
+    const auto sink = MakeFilter<RecordingSink>();
+    file.Chain(sink);
+    file.splitter->stallsAt = 50;
+    ASSERT_EQ(file.Run(), S_OK);
+    EXPECT_TRUE(Eventually([&] { return sink->Times().size() == 50; }));
+    EXPECT_EQ(file.Stop(), S_OK);
+    EXPECT_EQ(NextEvent(file.graph, 0), 0); // that isn't a failure
+    ASSERT_EQ(file.Run(), S_OK);
+    EXPECT_EQ(NextEvent(file.graph), EC_COMPLETE);
+    EXPECT_EQ(sink->Times(), Steps(0, 100));
+}
+
 TEST(Running, PauseLosesAndRepeatsNothing)
 {
     OpenedFile file("FAKE a 3000");
@@ -250,6 +265,17 @@ TEST(Running, SeeksOnceForAllBranchesAndKeepsTheRange)
     ASSERT_EQ(file.Run(), S_OK);
     EXPECT_EQ(NextEvent(file.graph), EC_COMPLETE);
     EXPECT_EQ(sound->Times(), Steps(0, 200));
+}
+
+TEST(Running, ATextThatIsShownWhenTheRangeStartsIsKept)
+{
+    OpenedFile file("FAKE s 100"); // at 0, 25, 50 and 75 steps, one step long
+    const auto sink = MakeFilter<RecordingSink>();
+    file.Chain(sink);
+    ASSERT_EQ(file.Seek(25 * Step + Step / 2, 70 * Step), S_OK);
+    ASSERT_EQ(file.Run(), S_OK);
+    EXPECT_EQ(NextEvent(file.graph), EC_COMPLETE);
+    EXPECT_EQ(sink->Times(), (std::vector<REFERENCE_TIME>{0, 24 * Step + Step / 2}));
 }
 
 TEST(Running, SeekingARunningGraphStartsItAnew)
