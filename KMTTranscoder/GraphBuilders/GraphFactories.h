@@ -31,6 +31,23 @@ public:
                                     const wchar_t* wszProfileType, IKMTranscoderProfile* pProfile) = 0;
 };
 
+// The same for realtime sessions: one object for each realtime profile name. These fit the profile itself to the
+// session.
+class IKMTEncoderGraphFactoryRealtime
+{
+public:
+    virtual ~IKMTEncoderGraphFactoryRealtime() = default;
+    virtual bool CanCreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                                       IKMTranscoderProfile* pProfile) = 0;
+    virtual HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                                       IKMTranscoderProfile* pProfile, IGraphBuilder* pGraph, PinList& videoPinList,
+                                       PinList& audioPinList, IBaseFilter** ppSinkFilter) = 0;
+    virtual bool CanValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                                    IKMTranscoderProfile* pProfile) = 0;
+    virtual HRESULT ValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                                    IKMTranscoderProfile* pProfile) = 0;
+};
+
 class IKMTSourceGraphFactory
 {
 public:

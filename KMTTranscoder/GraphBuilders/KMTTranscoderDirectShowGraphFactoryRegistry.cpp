@@ -3,6 +3,8 @@
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
+#include <algorithm>
+
 namespace
 {
 CComCriticalSection g_singletonLock; // guards the two below
@@ -27,14 +29,28 @@ constexpr EncoderFactoryEntry encoderFactories[] = {
     {KMT_PROFILETYPE_AUDIO_APE, GraphBuilders::CreateEncoderGraphFactoryAPE},
 };
 
-// The first object of a list whose predicate holds.
-template <class List, class Predicate> auto FindFirst(const List& list, Predicate&& predicate)
+// Does the object fit? The question counts in the statistics under its name.
+template <class Object, class Predicate> bool Fits(const wchar_t* question, Object* pObject, Predicate& predicate)
 {
-    KM_PROFILE_SCOPE();
-    for (const auto& object : list)
-        if (object && predicate(*object))
-            return object.get();
-    return decltype(list.front().get()){};
+    KM_PROFILE_SCOPE(question);
+    return pObject && predicate(*pObject);
+}
+
+// The first object of a list that fits.
+template <class List, class Predicate> auto FindFirst(const wchar_t* question, const List& list, Predicate predicate)
+{
+    const auto found =
+        std::ranges::find_if(list, [&](const auto& pObject) { return Fits(question, pObject.get(), predicate); });
+    return found == list.end() ? nullptr : found->get();
+}
+
+// The factory of a profile type, when it fits.
+template <class Map, class Predicate>
+IKMTEncoderGraphFactory* FindEncoderFactory(const wchar_t* question, const Map& factories,
+                                            const wchar_t* wszProfileType, Predicate predicate)
+{
+    const auto found = factories.find(wszProfileType);
+    return found != factories.end() && Fits(question, found->second.get(), predicate) ? found->second.get() : nullptr;
 }
 
 HRESULT ReadProfileType(const CProfileWrapper& profileWrapper, CComBSTR& bstrProfileType)
@@ -84,13 +100,6 @@ CKMTTranscoderDirectShowGraphFactoryRegistry::CKMTTranscoderDirectShowGraphFacto
     m_uriTargets.push_back(GraphBuilders::CreateUriTargetConfiguratorIFileSinkFilter());
 }
 
-IKMTEncoderGraphFactory* CKMTTranscoderDirectShowGraphFactoryRegistry::FindEncoderFactory(
-    const wchar_t* wszProfileType) const
-{
-    const auto found = m_encoderFactories.find(wszProfileType ? wszProfileType : L"");
-    return found == m_encoderFactories.end() ? nullptr : found->second.get();
-}
-
 HRESULT CKMTTranscoderDirectShowGraphFactoryRegistry::BuildSourceGraph(
     IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo, CProfileWrapper& profileWrapper,
     IGraphBuilder* pGraph, PinList& videoPinList, PinList& audioPinList, PinList& subpicturePinList)
@@ -102,9 +111,10 @@ try
     CComBSTR bstrProfileType;
     profileWrapper.GetProfileType(&bstrProfileType);
     const std::lock_guard lock(m_lock);
-    IKMTSourceGraphFactory* pFactory = FindFirst(m_sourceFactories, [&](IKMTSourceGraphFactory& factory) {
-        return factory.IsSourceSupported(pOptions, pObjectInfo, bstrProfileType, profileWrapper);
-    });
+    IKMTSourceGraphFactory* pFactory =
+        FindFirst(L"IsSourceSupportedBySourceGraphFactory", m_sourceFactories, [&](IKMTSourceGraphFactory& factory) {
+            return factory.IsSourceSupported(pOptions, pObjectInfo, bstrProfileType, profileWrapper);
+        });
     return pFactory ? pFactory->CreateSourceGraph(pOptions, pObjectInfo, bstrProfileType, profileWrapper, pGraph,
                                                   videoPinList, audioPinList, subpicturePinList)
                     : E_FAIL;
@@ -155,8 +165,11 @@ try
         return hr;
 
     const std::lock_guard lock(m_lock);
-    IKMTEncoderGraphFactory* pFactory = FindEncoderFactory(bstrProfileType);
-    if (pFactory && pFactory->CanCreateEncoderGraph(pOptions, pObjectInfo, bstrProfileType, profileWrapper))
+    const auto canCreate = [&](IKMTEncoderGraphFactory& factory) {
+        return factory.CanCreateEncoderGraph(pOptions, pObjectInfo, bstrProfileType, profileWrapper);
+    };
+    if (IKMTEncoderGraphFactory* pFactory = FindEncoderFactory(L"IsEncodingSupportedByEncoderGraphFactory",
+                                                               m_encoderFactories, bstrProfileType, canCreate))
     {
         hr = KM_CALL(pFactory->CreateEncoderGraph(pOptions, pObjectInfo, bstrProfileType, profileWrapper, pGraph,
                                                   videoPinList, audioPinList, subpicturePinList, ppFileSinkFilter));
@@ -179,28 +192,41 @@ KM_END_METHOD
 bool CKMTTranscoderDirectShowGraphFactoryRegistry::IsSourceSupported(IKMTranscoderOptions* pOptions,
                                                                      IKMRTTObjectInfo* pObjectInfo,
                                                                      CProfileWrapper& profileWrapper)
+try
 {
     KM_PROFILE_SCOPE();
     CComBSTR bstrProfileType;
     if (!pObjectInfo || FAILED(ReadProfileType(profileWrapper, bstrProfileType)))
         return false;
     const std::lock_guard lock(m_lock);
-    return FindFirst(m_sourceFactories, [&](IKMTSourceGraphFactory& factory) {
+    return FindFirst(L"IsSourceSupportedBySourceGraphFactory", m_sourceFactories, [&](IKMTSourceGraphFactory& factory) {
                return factory.IsSourceSupported(pOptions, pObjectInfo, bstrProfileType, profileWrapper);
            }) != nullptr;
+}
+catch (...)
+{
+    return false;
 }
 
 bool CKMTTranscoderDirectShowGraphFactoryRegistry::IsEncodingSupported(IKMTranscoderOptions* pOptions,
                                                                        IKMRTTObjectInfo* pObjectInfo,
                                                                        CProfileWrapper& profileWrapper)
+try
 {
     KM_PROFILE_SCOPE();
     CComBSTR bstrProfileType;
     if (!pObjectInfo || FAILED(ReadProfileType(profileWrapper, bstrProfileType)))
         return false;
     const std::lock_guard lock(m_lock);
-    IKMTEncoderGraphFactory* pFactory = FindEncoderFactory(bstrProfileType);
-    return pFactory && pFactory->CanCreateEncoderGraph(pOptions, pObjectInfo, bstrProfileType, profileWrapper);
+    return FindEncoderFactory(L"IsEncodingSupportedByEncoderGraphFactory", m_encoderFactories, bstrProfileType,
+                              [&](IKMTEncoderGraphFactory& factory) {
+                                  return factory.CanCreateEncoderGraph(pOptions, pObjectInfo, bstrProfileType,
+                                                                       profileWrapper);
+                              }) != nullptr;
+}
+catch (...)
+{
+    return false;
 }
 
 HRESULT CKMTTranscoderDirectShowGraphFactoryRegistry::CreateValidProfileFromProfile(IKMTranscoderOptions* pOptions,
@@ -221,9 +247,10 @@ try
     CComPtr<IKMTranscoderProfile> pClone;
     KM_TRY(pProfile->CloneProfile(&pClone));
 
-    IKMTSourceGraphFactory* pSource = FindFirst(m_sourceFactories, [&](IKMTSourceGraphFactory& factory) {
-        return factory.CanValidateProfile(pOptions, pObjectInfo, bstrProfileType, pClone);
-    });
+    IKMTSourceGraphFactory* pSource = FindFirst(
+        L"IsValidateProfileSupportedBySourceGraphFactory", m_sourceFactories, [&](IKMTSourceGraphFactory& factory) {
+            return factory.CanValidateProfile(pOptions, pObjectInfo, bstrProfileType, pClone);
+        });
     if (!pSource)
         return E_FAIL;
     KM_TRY(pSource->ValidateProfile(pOptions, pObjectInfo, bstrProfileType, pClone));
@@ -232,8 +259,12 @@ try
         if (pTransform->CanValidateProfile(pOptions, pObjectInfo, pClone))
             KM_TRY(pTransform->ValidateProfile(pOptions, pObjectInfo, pClone));
 
-    IKMTEncoderGraphFactory* pEncoder = FindEncoderFactory(bstrProfileType);
-    if (!pEncoder || !pEncoder->CanValidateProfile(pOptions, pObjectInfo, bstrProfileType, pClone))
+    IKMTEncoderGraphFactory* pEncoder =
+        FindEncoderFactory(L"IsValidateProfileSupportedByEncoderGraphFactory", m_encoderFactories, bstrProfileType,
+                           [&](IKMTEncoderGraphFactory& factory) {
+                               return factory.CanValidateProfile(pOptions, pObjectInfo, bstrProfileType, pClone);
+                           });
+    if (!pEncoder)
         return E_FAIL;
     KM_TRY(pEncoder->ValidateProfile(pOptions, pObjectInfo, bstrProfileType, pClone));
     return pClone.CopyTo(ppProfileNew);
@@ -247,9 +278,10 @@ try
     if (!pFileSinkFilter)
         return E_POINTER;
     const std::lock_guard lock(m_lock);
-    IKMTStreamTargetConfigurator* pTarget = FindFirst(m_streamTargets, [&](IKMTStreamTargetConfigurator& target) {
-        return target.CanConfigureStreamTarget(pFileSinkFilter);
-    });
+    IKMTStreamTargetConfigurator* pTarget =
+        FindFirst(L"CanConfigureStreamTarget", m_streamTargets, [&](IKMTStreamTargetConfigurator& target) {
+            return target.CanConfigureStreamTarget(pFileSinkFilter);
+        });
     return pTarget ? pTarget->ConfigureStreamTarget(pFileSinkFilter, pStream) : E_FAIL;
 }
 KM_END_METHOD
@@ -261,9 +293,10 @@ try
     if (!pFileSinkFilter)
         return E_POINTER;
     const std::lock_guard lock(m_lock);
-    IKMTUriTargetConfigurator* pTarget = FindFirst(m_uriTargets, [&](IKMTUriTargetConfigurator& target) {
-        return target.CanConfigureUriTarget(pFileSinkFilter, bstrUri);
-    });
+    IKMTUriTargetConfigurator* pTarget =
+        FindFirst(L"CanConfigureUriTarget", m_uriTargets, [&](IKMTUriTargetConfigurator& target) {
+            return target.CanConfigureUriTarget(pFileSinkFilter, bstrUri);
+        });
     return pTarget ? pTarget->ConfigureUriTarget(pFileSinkFilter, bstrUri) : E_FAIL;
 }
 KM_END_METHOD
@@ -277,9 +310,9 @@ try
     if (!pFileSinkFilter)
         return E_POINTER;
     const std::lock_guard lock(m_lock);
-    IKMTSequentialReaderProvider* pProvider = FindFirst(m_readerProviders, [&](IKMTSequentialReaderProvider& provider) {
-        return provider.CanProvideSequentialReader(pFileSinkFilter);
-    });
+    IKMTSequentialReaderProvider* pProvider = FindFirst(
+        L"CanProviderProvideSequentialReader", m_readerProviders,
+        [&](IKMTSequentialReaderProvider& provider) { return provider.CanProvideSequentialReader(pFileSinkFilter); });
     return pProvider ? pProvider->ProvideSequentialReader(pFileSinkFilter, ppReader) : E_FAIL;
 }
 KM_END_METHOD

@@ -15,8 +15,8 @@ class CKMTTranscoderDirectShowGraphFactoryRegistry
 {
 public:
     // Every successful Get needs its Release; the last one deletes the registry.
-    static HRESULT
-    GetTranscoderDirectShowGraphFactoryRegistry(CKMTTranscoderDirectShowGraphFactoryRegistry** ppRegistry);
+    static HRESULT GetTranscoderDirectShowGraphFactoryRegistry(
+        CKMTTranscoderDirectShowGraphFactoryRegistry** ppRegistry);
     static ULONG ReleaseTranscoderDirectShowGraphFactoryRegistry();
 
     HRESULT BuildSourceGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
@@ -41,8 +41,6 @@ public:
 
 private:
     CKMTTranscoderDirectShowGraphFactoryRegistry();
-
-    IKMTEncoderGraphFactory* FindEncoderFactory(const wchar_t* wszProfileType) const;
 
     std::vector<std::unique_ptr<IKMTSourceGraphFactory>> m_sourceFactories;
     std::vector<std::unique_ptr<IKMTTransformGraphFactory>> m_transformFactories;

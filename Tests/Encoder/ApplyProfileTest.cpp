@@ -5,6 +5,7 @@
 #include "KMTTranscoder/Helper/KDProfiles.h"
 #include "KMTTranscoder/Options/ListOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
+#include "Tests/Support/EncoderJob.h"
 #include "Tests/Support/FakeItems.h"
 #include "Tests/Support/RecordingLogger.h"
 #include "Tests/Support/TempFolder.h"
@@ -29,59 +30,6 @@ CComPtr<IKDProfile> NewEncoderProfile(REFGUID id = Mp4)
     return profile;
 }
 
-using Settings = std::vector<std::pair<const wchar_t*, const wchar_t*>>;
-CProfileWrapper Generic(const Settings& settings = {})
-{
-    CProfileWrapper profile;
-    CComPtr<IKMProfileFactoryGeneric> factory;
-    EXPECT_EQ(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), S_OK);
-    EXPECT_EQ(factory->CreateProfile(CComBSTR(KMT_PROFILETYPE_KAVODIGITAL_GENERIC), &profile.m_pGenericProfile), S_OK);
-    CComPtr<IKMProfilePropertyContainer> general, video, audio;
-    profile.m_pGenericProfile->GetGeneralProperties(&general);
-    profile.m_pGenericProfile->GetVideoStreamProperties(0, &video);
-    profile.m_pGenericProfile->GetAudioStreamProperties(0, &audio);
-    for (const auto& [name, value] : settings)
-    {
-        const std::wstring_view property(name);
-        const auto& section = property.starts_with(L"KMT.Audio")   ? audio
-                              : property.starts_with(L"KMT.Video") ? video
-                                                                   : general;
-        EXPECT_EQ(section->SetValue(CComBSTR(name), CComVariant(value)), S_OK) << Utf8FromWide(name);
-    }
-    return profile;
-}
-CComPtr<IKMTranscoderProfileKavoDigital> Typed()
-{
-    CComPtr<IKMTranscoderProfileFactory> factory;
-    CComPtr<IKMTranscoderProfile> profile;
-    EXPECT_EQ(factory.CoCreateInstance(CLSID_KMTranscoderProfileFactory), S_OK);
-    EXPECT_EQ(factory->CreateProfile(CComBSTR(KMT_PROFILETYPE_KAVODIGITAL_GENERIC), nullptr, &profile), S_OK);
-    return CComQIPtr<IKMTranscoderProfileKavoDigital>(profile);
-}
-
-struct Expected
-{
-    const char* group;
-    const char* key;
-    VARTYPE type;
-    const wchar_t* value; // null: the key is missing
-};
-void ExpectParameters(IUnknown* profile, std::initializer_list<Expected> rows)
-{
-    CComPtr<IParamSet> set;
-    ASSERT_EQ(CComQIPtr<IObjectParamSet>(profile)->GetParamSet(&set, nullptr), S_OK);
-    for (const Expected& row : rows)
-    {
-        SCOPED_TRACE(std::string(row.group ? row.group : "null") + " " + row.key);
-        CComVariant value;
-        EXPECT_EQ(set->GetValue(row.key, &value, row.group), row.value ? S_OK : S_FALSE);
-        if (!row.value)
-            continue;
-        EXPECT_EQ(value.vt, row.type);
-        EXPECT_EQ(value.ChangeType(VT_BSTR), S_OK);
-        EXPECT_STREQ(value.bstrVal ? value.bstrVal : L"", row.value);
-    }
-}
 } // namespace
 
 TEST(ApplyProfile, WritesTheWholeJob)

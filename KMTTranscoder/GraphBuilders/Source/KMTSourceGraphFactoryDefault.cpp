@@ -47,7 +47,8 @@ private:
     }
 };
 
-// Opens the source as a stream, in the extended way where the object offers it.
+// Opens the source as a stream, in the extended way where the object offers it. Without an object there is no stream,
+// and the source is opened by its URI.
 HRESULT OpenStream(IKMDSCreateStream* pCreateStream, IStream** ppStream,
                    const KMRuntimeLogger::Location& location = KMRuntimeLogger::Location::current())
 {
@@ -55,7 +56,7 @@ HRESULT OpenStream(IKMDSCreateStream* pCreateStream, IStream** ppStream,
         return KMRuntimeLogger::CheckCall(pCreateStream2->CreateStreamEx2(SC_UseDefault, ppStream),
                                           L"pCreateStream2->CreateStreamEx2(SC_UseDefault, &pStream)", location);
     if (!pCreateStream)
-        return E_POINTER;
+        return S_OK;
     return KMRuntimeLogger::CheckCall(pCreateStream->CreateStream(ppStream), L"pCreateStream->CreateStream(&pStream)",
                                       location);
 }
