@@ -309,7 +309,8 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
         {
             if (m_graph.graph)
             {
-                Check(av_buffersrc_add_frame(m_graph.source, nullptr));
+                // A new rate needs to know how long the last picture stands.
+                Check(av_buffersrc_close(m_graph.source, m_graph.end, AV_BUFFERSRC_FLAG_PUSH));
                 Collect();
             }
             m_graph = {};
@@ -363,6 +364,10 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
             throw std::bad_alloc();
         if (picture->pts != AV_NOPTS_VALUE)
             picture->pts -= FromMediaTime(m_start, timeBase);
+        if (picture->pts != AV_NOPTS_VALUE)
+            m_graph.end = picture->pts + (picture->pkt_duration > 0 || m_sourceRate.num <= 0
+                                              ? picture->pkt_duration
+                                              : av_rescale_q(1, av_inv_q(m_sourceRate), timeBase));
         Check(av_buffersrc_add_frame(m_graph.source, picture.get()));
         Collect();
         return S_OK;

@@ -92,6 +92,7 @@ private:
         std::unique_ptr<AVFilterGraph, GraphDeleter> graph; // null: nothing to do
         AVFilterContext* source = nullptr;
         AVFilterContext* sink = nullptr;
+        int64_t end = AV_NOPTS_VALUE; // of the last picture put in
         bool isBlending = true;
     };
     struct Ready
