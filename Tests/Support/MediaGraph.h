@@ -11,6 +11,12 @@
 #include <filesystem>
 #include <fstream>
 
+// x265 leaves a kilobyte behind with each encoder.
+extern "C" __attribute__((used)) inline const char* __lsan_default_suppressions()
+{
+    return "leak:libx265";
+}
+
 // A folder that is there as long as the object.
 class MediaFolder
 {

@@ -2,6 +2,9 @@
 
 #include "Accelerations.h"
 
+#include "Components/Media/BurntSubtitles.h"
+#include "Components/Media/StillPicture.h"
+
 #include <algorithm>
 #include <climits>
 #include <cmath>
@@ -350,10 +353,67 @@ PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const ch
     AddSize(source, container, plan);
     AddPlugins(plan.steps);
     AddEncoder(codec, plan);
+    if (plan.encoder.hasFixedRate) // without times, pictures that wait for later ones would all be late
+        plan.encoder.longestBRun = 0;
     const HRESULT hr = Media::PictureChain::GetResult(plan.steps, source, &plan.result);
     if (FAILED(hr))
         AtlThrow(hr);
     return plan;
+}
+
+void RenderPlan::Decorate(PicturePlan& plan, REFERENCE_TIME start) const
+{
+    const Group mark{m_set, "watermark.0"};
+    if (mark.Number("video.watermark.enabled"))
+    {
+        const CComQIPtr<IObjectStore> store(m_set);
+        const CComBSTR name(GetText(m_set, "video.watermark.istream", mark.Name()));
+        CComPtr<IUnknown> object;
+        FramePtr picture;
+        HRESULT hr = store ? store->GetObject(name, &object) : E_NOINTERFACE;
+        const CComQIPtr<IStream> stream(object);
+        if (SUCCEEDED(hr))
+            hr = Media::LoadPicture(stream, &picture);
+        if (FAILED(hr))
+            AtlThrow(hr);
+        plan.steps.mark = std::move(picture);
+        plan.steps.markPlace = {
+            mark.Number("video.watermark.resource.rect.left"), mark.Number("video.watermark.resource.rect.top"),
+            mark.Number("video.watermark.resource.rect.right"), mark.Number("video.watermark.resource.rect.bottom")};
+    }
+
+    const Group first{m_set, "subtitle.0"};
+    if (!first.Number("video.subtitle.enabled"))
+        return;
+    std::vector<Media::SubtitleFile> files;
+    for (LONG i = 0; i < first.Number("video.subtitle.count"); ++i)
+    {
+        const std::string group = "subtitle." + std::to_string(i);
+        const auto get = [&](const char* key, VARTYPE type) { return GetValue(m_set, key, group.c_str(), type); };
+        Media::SubtitleFile& file = files.emplace_back();
+        file.path = GetText(m_set, "video.subtitle.file.name", group.c_str());
+        file.begin = get("video.subtitle.time.beign", VT_I8).llVal;
+        file.end = get("video.subtitle.time.end", VT_I8).llVal;
+        file.delay = get("video.subtitle.time.delay", VT_I4).lVal;
+        file.fromRate = get("video.subtitle.framerate_convert.from", VT_R8).dblVal;
+        file.toRate = get("video.subtitle.framerate_convert.to", VT_R8).dblVal;
+    }
+    Media::SubtitleFont font;
+    if (const std::wstring name = GetText(m_set, "video.subtitle.font.name", first.Name()); !name.empty())
+        font.name = name;
+    font.color = static_cast<ULONG>(first.Number("video.subtitle.font.color", 0xFFFFFF));
+    if (const LONG size = first.Number("video.subtitle.font.size"); size > 0)
+        font.size = size;
+    const HRESULT hr = Media::AddSubtitles(files, font, start, plan.result.width, plan.result.height, &plan.steps);
+    if (FAILED(hr))
+        AtlThrow(hr);
+}
+
+void RenderPlan::TellStatistics(const std::wstring& path) const
+{
+    const Group group = FindGroup("video.encoder.name", GetCodec("video", 0));
+    const CComVariant text(path.c_str());
+    m_set->SetValue("rate_control.temporary_two_pass_file", &text, group.Name());
 }
 
 // ------------------------------------------------------------------------------------------------------------ sound

@@ -41,6 +41,10 @@ public:
 
     // AtlThrow: the profile doesn't fit the source.
     PicturePlan PlanPicture(const Media::PictureFormat& source, const char* container) const;
+    // Adds what is read from files: the watermark and burnt-in subtitles. start: the source time of the first picture.
+    void Decorate(PicturePlan& plan, REFERENCE_TIME start) const;
+    // Leaves the name of the file between two passes in the profile: whoever runs them deletes it.
+    void TellStatistics(const std::wstring& path) const;
     SoundPlan PlanSound(LONG stream, const Media::SoundFormat& source, int sourceBits) const;
 
 private:

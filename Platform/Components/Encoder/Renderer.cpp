@@ -9,6 +9,9 @@
 #include <ClassTable.h>
 
 #include <algorithm>
+#include <filesystem>
+
+#include <unistd.h>
 
 namespace Encoder
 {
@@ -93,6 +96,39 @@ StreamKind GetKind(const MediaStream& stream)
                ? StreamKind::Sound
                : StreamKind::Unknown;
 }
+
+// What the encoder of the first pass leaves for the second: a temporary file, and others beside it.
+class Statistics
+{
+public:
+    ~Statistics() { Remove(); }
+    const std::wstring& Path() const { return m_path; }
+    void Create()
+    {
+        Remove();
+        std::string path = (std::filesystem::temp_directory_path() / "encoderXXXXXX").string();
+        const int file = mkstemp(path.data());
+        if (file < 0)
+            AtlThrow(HRESULT_FROM_WIN32(ERROR_ACCESS_DENIED));
+        close(file);
+        m_path = WideFromUtf8(path);
+    }
+    void Remove()
+    {
+        if (m_path.empty())
+            return;
+        const std::string path = Utf8FromWide(m_path);
+        for (const char* const companion : {"", ".mbtree", ".cutree"})
+        {
+            for (const char* const unfinished : {"", ".temp"})
+                unlink((path + companion + unfinished).c_str());
+        }
+        m_path.clear();
+    }
+
+private:
+    std::wstring m_path;
+};
 
 // Settings come on the thread that builds the graph, while nothing runs.
 class Renderer final : public CMediaSink,
@@ -183,39 +219,40 @@ protected:
     {
         return Guarded([&]() -> HRESULT {
             m_progress->position = m_progress->duration = 0;
+            m_hasBegun = false;
             const CComPtr<IKDProfile> profile = Profile();
             if (!profile)
                 return E_UNEXPECTED;
-            const RenderPlan plan(profile);
-            const auto hasPicture = [&] {
-                for (int i = 0; i < GetInputCount(); ++i)
-                {
-                    if (IsInputConnected(i) && GetKind(InputStream(i)) == StreamKind::Picture)
-                        return true;
-                }
-                return false;
-            };
-            const char* const container = plan.GetContainer(m_target.Path(), hasPicture());
-            HRESULT hr = m_target.Start();
+            m_plan = std::make_unique<RenderPlan>(profile);
+            if (m_plan->Mode() == KDRateControl_TwoPassFirst)
+            {
+                m_file = std::make_unique<TrackTarget>(nullptr, m_progress->position);
+                return S_OK;
+            }
+            bool hasPicture = false;
+            for (int i = 0; i < GetInputCount(); ++i)
+                hasPicture |= IsInputConnected(i) && GetKind(InputStream(i)) == StreamKind::Picture;
+            const std::wstring path = m_target.Path();
+            m_container = m_plan->GetContainer(path, hasPicture);
             const std::function<IoPtr()> readBack = [this] { return m_target.ReadBack(); };
+            HRESULT hr = m_target.Start();
             if (SUCCEEDED(hr))
-                hr = m_muxer.Create(container, m_target.Io(), m_target.CanSeek(),
-                                    m_target.Path().empty() ? nullptr : readBack);
-            if (FAILED(hr))
-                return hr;
-            m_file = std::make_unique<TrackTarget>(&m_muxer, m_progress->position);
-            MakeTracks(plan, container);
-            return S_OK;
+                hr = m_muxer.Create(m_container, m_target.Io(), m_target.CanSeek(), path.empty() ? nullptr : readBack);
+            if (SUCCEEDED(hr))
+                m_file = std::make_unique<TrackTarget>(&m_muxer, m_progress->position);
+            return hr;
         });
     }
     HRESULT Process(int input, MediaUnit unit) override
     {
+        Begin();
         Track* const track = m_tracks[static_cast<size_t>(input)].get();
         const HRESULT hr = track ? track->Put(std::move(unit)) : S_FALSE;
         return FAILED(hr) ? Explain(hr) : hr;
     }
     HRESULT OnInputEnd(int input) override
     {
+        Begin();
         Track* const track = m_tracks[static_cast<size_t>(input)].get();
         const HRESULT hr = track ? track->End() : S_OK;
         return FAILED(hr) ? Explain(hr) : S_OK;
@@ -237,6 +274,8 @@ protected:
         m_tracks.clear();
         m_muxer.Finish(true);
         m_target.Finish();
+        if (m_plan && m_plan->Mode() == KDRateControl_TwoPassSecond)
+            m_statistics.Remove();
     }
 
     REFERENCE_TIME GetPosition() override
@@ -252,25 +291,58 @@ private:
         return m_profile;
     }
 
-    // What the profile has no room for stays without a track.
-    void MakeTracks(const RenderPlan& plan, const char* container)
+    // With the first data it is known where the range starts. Whoever comes meanwhile waits.
+    void Begin()
     {
+        const std::lock_guard lock(m_beginLock);
+        if (std::exchange(m_hasBegun, true))
+            return;
+        const REFERENCE_TIME length = GetLength();
+        m_progress->duration = length;
+        MakeTracks();
+        const std::vector<Chapter> chapters = m_muxer.Context() ? m_plan->GetChapters() : std::vector<Chapter>();
+        for (size_t i = 0; i < chapters.size(); ++i)
+        {
+            const REFERENCE_TIME start = chapters[i].start;
+            const REFERENCE_TIME end = i + 1 < chapters.size() ? chapters[i + 1].start : std::max(start, length);
+            const HRESULT hr = m_muxer.AddChapter(start, end, Utf8FromWide(chapters[i].name));
+            if (FAILED(hr))
+                AtlThrow(hr);
+        }
+    }
+    // Of the range.
+    REFERENCE_TIME GetLength()
+    {
+        LONGLONG duration = 0;
+        CComPtr<IMediaSeeking> seeking;
+        if (SUCCEEDED(CMediaSink::QueryInterface(IMediaSeeking::iid, reinterpret_cast<void**>(&seeking))))
+            seeking->GetDuration(&duration);
+        return std::max<REFERENCE_TIME>(0, std::min(duration, SegmentStop()) - SegmentStart());
+    }
+
+    // What the profile has no room for stays without a track.
+    void MakeTracks()
+    {
+        const RenderPlan& plan = *m_plan;
+        const bool isStatistics = plan.Mode() == KDRateControl_TwoPassFirst;
         m_tracks.clear();
         m_tracks.resize(static_cast<size_t>(GetInputCount()));
         bool hasPicture = false;
-        LONG sounds = 0;
+        LONG sounds = 0, subtitles = 0;
         for (int i = 0; i < GetInputCount(); ++i)
         {
             if (!IsInputConnected(i))
                 continue;
             const MediaStream stream = InputStream(i);
             TrackPtr& track = m_tracks[static_cast<size_t>(i)];
-            switch (GetKind(stream))
+            const StreamKind kind = GetKind(stream);
+            if (isStatistics && kind != StreamKind::Picture)
+                continue;
+            switch (kind)
             {
             case StreamKind::Picture:
                 if (!std::exchange(hasPicture, true))
-                    track = MakePictureTrack(*m_file, plan.PlanPicture(Media::GetPictureFormat(stream), container),
-                                             stream.frameRate);
+                    track = MakePictureTrack(*m_file, PlanPicture(stream), stream.frameRate);
                 break;
             case StreamKind::Sound:
                 if (sounds++ < plan.GetSoundLimit())
@@ -280,10 +352,30 @@ private:
                 if (sounds++ < plan.GetSoundLimit())
                     track = MakeCopyTrack(*m_file, stream, InputLanguage(i));
                 break;
+            case StreamKind::Subtitle:
+                if (subtitles++ < plan.GetSubpictureLimit())
+                    track = MakeSubtitleTrack(*m_file, stream, m_container, InputLanguage(i));
+                break;
             default:
                 break;
             }
         }
+    }
+    PicturePlan PlanPicture(const MediaStream& stream)
+    {
+        PicturePlan plan = m_plan->PlanPicture(Media::GetPictureFormat(stream), m_container);
+        m_plan->Decorate(plan, SegmentStart());
+        const bool isFirst = m_plan->Mode() == KDRateControl_TwoPassFirst;
+        if (isFirst)
+        {
+            m_statistics.Create();
+            m_plan->TellStatistics(m_statistics.Path());
+        }
+        else if (m_plan->Mode() != KDRateControl_TwoPassSecond || !plan.encoder.bitrate || m_statistics.Path().empty())
+            return plan;
+        plan.encoder.pass = isFirst ? 1 : 2;
+        plan.encoder.statistics = m_statistics.Path();
+        return plan;
     }
     static SoundPlan PlanSound(const RenderPlan& plan, LONG index, const MediaStream& stream)
     {
@@ -309,6 +401,13 @@ private:
 
     Media::FileTarget m_target;
     Media::FileMuxer m_muxer;
+    Statistics m_statistics;
+
+    // A run.
+    std::mutex m_beginLock;
+    bool m_hasBegun = false;
+    std::unique_ptr<RenderPlan> m_plan;
+    const char* m_container = "";
     std::unique_ptr<TrackTarget> m_file;
     std::vector<TrackPtr> m_tracks; // by input; null: its data are dropped
 };

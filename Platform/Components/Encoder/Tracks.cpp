@@ -1,5 +1,7 @@
 #include "Tracks.h"
 
+#include "Components/Media/SubtitleText.h"
+
 #include <algorithm>
 #include <chrono>
 
@@ -259,12 +261,63 @@ public:
     }
     HRESULT Put(MediaUnit unit) override
     {
-        return unit.packet ? m_target.Write(m_stream, std::move(unit.packet), unit.timeBase) : E_UNEXPECTED;
+        if (!unit.packet)
+            return E_UNEXPECTED;
+        if (unit.packet->size < SmallestPacket)
+            return S_OK;
+        return m_target.Write(m_stream, std::move(unit.packet), unit.timeBase);
+    }
+    HRESULT End() override { return S_OK; }
+
+private:
+    static constexpr int SmallestPacket = 4; // smaller ones only show that a subtitle stream is alive
+
+    TrackTarget& m_target;
+    int m_stream = 0;
+};
+
+// -------------------------------------------------------------------------------------------------------- subtitles
+constexpr int64_t UsualTextTime = 3000; // milliseconds, where nobody tells
+
+class TextTrack : public Track
+{
+public:
+    TextTrack(TrackTarget& target, const MediaStream& stream, AVCodecID codec, const TrackTexts& texts)
+        : m_target(target), m_text(*stream.parameters, stream.timeBase, codec)
+    {
+        const HRESULT hr = target.AddStream(m_text.Target(), 0, texts, &m_stream);
+        if (FAILED(hr))
+            AtlThrow(hr);
+    }
+
+    HRESULT Put(MediaUnit unit) override
+    {
+        Media::Subtitle subtitle;
+        if (!unit.packet || unit.packet->size <= 0 || !m_text.Decode(*unit.packet, subtitle))
+            return S_OK;
+        const std::string text = m_text.Encode(subtitle);
+        if (text.find_first_not_of(std::string_view(" \r\n\0", 4)) == text.npos)
+            return S_OK;
+        const AVRational timeBase = m_text.Target().time_base;
+        int64_t start = FromMediaTime(unit.Start(), timeBase), end = FromMediaTime(unit.End(), timeBase);
+        if (start == AV_NOPTS_VALUE)
+            return S_OK;
+        if (end <= start)
+            end = start + (subtitle.end_display_time ? subtitle.end_display_time : UsualTextTime);
+        start = std::max<int64_t>(0, start);
+        PacketPtr packet = Media::NewPacket();
+        Media::Check(av_new_packet(packet.get(), static_cast<int>(text.size())));
+        memcpy(packet->data, text.data(), text.size());
+        packet->pts = packet->dts = start;
+        packet->duration = end - start;
+        packet->flags |= AV_PKT_FLAG_KEY;
+        return m_target.Write(m_stream, std::move(packet), timeBase);
     }
     HRESULT End() override { return S_OK; }
 
 private:
     TrackTarget& m_target;
+    Media::SubtitleText m_text;
     int m_stream = 0;
 };
 } // namespace
@@ -276,6 +329,26 @@ TrackPtr MakePictureTrack(TrackTarget& target, const PicturePlan& plan, AVRation
 TrackPtr MakeSoundTrack(TrackTarget& target, const SoundPlan& plan, const TrackTexts& texts)
 {
     return std::make_unique<SoundTrack>(target, plan, texts);
+}
+TrackPtr MakeSubtitleTrack(TrackTarget& target, const MediaStream& stream, const char* container,
+                           const TrackTexts& texts)
+{
+    const AVCodecID codec = stream.parameters->codec_id;
+    const AVCodecDescriptor* const kind = avcodec_descriptor_get(codec);
+    const AVOutputFormat* const format = av_guess_format(container, nullptr, nullptr);
+    const auto holds = [&](AVCodecID held) { return avformat_query_codec(format, held, FF_COMPLIANCE_NORMAL) == 1; };
+    if (!kind || !format)
+        return nullptr;
+    if (!(kind->props & AV_CODEC_PROP_TEXT_SUB))
+        return holds(codec) ? MakeCopyTrack(target, stream, texts) : nullptr;
+    if (codec == AV_CODEC_ID_ASS && holds(codec)) // with all its styles
+        return MakeCopyTrack(target, stream, texts);
+    for (const AVCodecID text : {AV_CODEC_ID_SUBRIP, AV_CODEC_ID_MOV_TEXT})
+    {
+        if (holds(text))
+            return std::make_unique<TextTrack>(target, stream, text, texts);
+    }
+    return nullptr;
 }
 TrackPtr MakeCopyTrack(TrackTarget& target, const MediaStream& stream, const TrackTexts& texts)
 {

@@ -13,8 +13,8 @@ namespace Encoder
 class TrackTarget
 {
 public:
-    // muxer: null, when nothing is to be written. position: gets the time of the latest picture or sound, in 100 ns from
-    // the start of the range.
+    // muxer: null, when nothing is to be written. position: gets the time of the latest picture or sound, in 100 ns
+    // from the start of the range.
     TrackTarget(Media::FileMuxer* muxer, std::atomic<REFERENCE_TIME>& position) : m_muxer(muxer), m_position(position)
     {
     }
@@ -44,6 +44,9 @@ using TrackTexts = std::pair<std::wstring, std::wstring>; // language and name
 
 TrackPtr MakePictureTrack(TrackTarget& target, const PicturePlan& plan, AVRational sourceRate);
 TrackPtr MakeSoundTrack(TrackTarget& target, const SoundPlan& plan, const TrackTexts& texts);
+// Null: the container holds no subtitles of this kind.
+TrackPtr MakeSubtitleTrack(TrackTarget& target, const MediaStream& stream, const char* container,
+                           const TrackTexts& texts);
 // Coded packets, as they are.
 TrackPtr MakeCopyTrack(TrackTarget& target, const MediaStream& stream, const TrackTexts& texts);
 } // namespace Encoder

@@ -354,7 +354,7 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
         {
             FramePtr same = NewFrame();
             Check(av_frame_ref(same.get(), frame));
-            m_ready.push_back({std::move(same), timeBase});
+            Give(std::move(same), timeBase);
             return S_OK;
         }
         if (m_steps.deinterlace == KaDeinterlace_Blend)
@@ -389,8 +389,18 @@ void PictureChain::Collect()
             frame->pts = ToMediaTime(frame->pts, timeBase) + m_start;
             timeBase = MediaTimeBase;
         }
-        m_ready.push_back({std::move(frame), timeBase});
+        Give(std::move(frame), timeBase);
     }
+}
+
+void PictureChain::Give(FramePtr frame, AVRational timeBase)
+{
+    if (m_steps.draw)
+    {
+        Check(av_frame_make_writable(frame.get()));
+        m_steps.draw(*frame, ToMediaTime(frame->pts, timeBase));
+    }
+    m_ready.push_back({std::move(frame), timeBase});
 }
 
 HRESULT PictureChain::Take(FramePtr* frame)

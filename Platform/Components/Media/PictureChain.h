@@ -5,6 +5,7 @@
 #include "Library.h"
 
 #include <deque>
+#include <functional>
 
 extern "C"
 {
@@ -61,7 +62,8 @@ struct PictureSteps
     LONG denoise = 0;                                 // 0 to 100
 
     std::string more; // further filters in the codec library's own words, such as "subtitles=…"
-    AVPixelFormat pixelFormat = AV_PIX_FMT_YUV420P; // AV_PIX_FMT_NONE: as it is
+    std::function<void(AVFrame& picture, REFERENCE_TIME time)> draw; // on the results, which are 4:2:0 planes then
+    AVPixelFormat pixelFormat = AV_PIX_FMT_YUV420P;                  // AV_PIX_FMT_NONE: as it is
 };
 
 // Put a picture, then take what came out of it until there is nothing more. One thread at a time.
@@ -102,6 +104,7 @@ private:
     };
     static Graph Build(const PictureSteps& steps, const PictureFormat& source, PictureFormat* result);
     void Collect();
+    void Give(FramePtr frame, AVRational timeBase);
     void SetBlending(bool isWanted);
 
     PictureSteps m_steps;

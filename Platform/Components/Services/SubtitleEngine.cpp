@@ -1,5 +1,5 @@
 // The subtitle engine "KaSubtitle.dll": text formats come out as SubRip text, VobSub as the pictures of a DVD.
-#include "Components/Media/Library.h"
+#include "Components/Media/SubtitleText.h"
 #include "Windows/Paths.h"
 
 #include <BuiltInModules.h>
@@ -14,7 +14,6 @@ namespace
 {
 constexpr char Formats[] = "srt,ass,webvtt,microdvd,subviewer,subviewer1,sami,realtext,jacosub,mpl2,mpsub,pjs,stl,"
                            "vplayer,aqtitle,vobsub,mpeg"; // the last holds the pictures of VobSub
-constexpr size_t LongestItem = 1 << 20;                   // bytes
 constexpr double DefaultDuration = 3000;                  // milliseconds, where a file doesn't tell
 constexpr double LastTime = 1e12;                         // milliseconds
 
@@ -39,67 +38,6 @@ struct Event
 };
 
 // ------------------------------------------------------------------------------------------------------------ files
-struct Subtitle : AVSubtitle
-{
-    Subtitle() : AVSubtitle() {}
-    ~Subtitle() { avsubtitle_free(this); }
-    Subtitle(const Subtitle&) = delete;
-    Subtitle& operator=(const Subtitle&) = delete;
-};
-
-class Decoder
-{
-public:
-    explicit Decoder(const AVStream& stream)
-    {
-        // Texts of old files are in the Western code page.
-        for (const char* const charset : {static_cast<const char*>(nullptr), "CP1252"})
-        {
-            const AVCodec* const codec = avcodec_find_decoder(stream.codecpar->codec_id);
-            Media::Check(codec ? 0 : AVERROR_DECODER_NOT_FOUND);
-            Media::CodecPtr decoder = Media::NewCodec(codec);
-            Media::Check(avcodec_parameters_to_context(decoder.get(), stream.codecpar));
-            decoder->pkt_timebase = stream.time_base;
-            Media::Dictionary options;
-            if (charset && codec->id != AV_CODEC_ID_DVD_SUBTITLE)
-                options.Set("sub_charenc", charset);
-            Media::Check(avcodec_open2(decoder.get(), codec, &options));
-            m_decoders.push_back(std::move(decoder));
-        }
-        const AVCodec* const subRip = avcodec_find_encoder(AV_CODEC_ID_SUBRIP);
-        m_encoder = Media::NewCodec(subRip);
-        m_encoder->time_base = {1, 1000};
-        if (const int size = m_decoders[0]->subtitle_header_size; size > 0)
-        {
-            m_encoder->subtitle_header = static_cast<uint8_t*>(av_mallocz(static_cast<size_t>(size) + 1));
-            Media::Check(m_encoder->subtitle_header ? 0 : AVERROR(ENOMEM));
-            memcpy(m_encoder->subtitle_header, m_decoders[0]->subtitle_header, static_cast<size_t>(size));
-            m_encoder->subtitle_header_size = size;
-            Media::Check(avcodec_open2(m_encoder.get(), subRip, nullptr));
-        }
-    }
-
-    bool Decode(AVPacket& packet, Subtitle& out)
-    {
-        return std::ranges::any_of(m_decoders, [&](const Media::CodecPtr& decoder) {
-            int got = 0;
-            return avcodec_decode_subtitle2(decoder.get(), &out, &got, &packet) >= 0 && got;
-        });
-    }
-    std::wstring GetText(const Subtitle& subtitle)
-    {
-        m_buffer.resize(LongestItem);
-        const int size = avcodec_encode_subtitle(m_encoder.get(), m_buffer.data(), LongestItem, &subtitle);
-        return size > 0 ? WideFromUtf8({reinterpret_cast<const char*>(m_buffer.data()), static_cast<size_t>(size)})
-                        : std::wstring();
-    }
-
-private:
-    std::vector<Media::CodecPtr> m_decoders;
-    Media::CodecPtr m_encoder;
-    std::vector<uint8_t> m_buffer;
-};
-
 struct Track
 {
     std::vector<Event> events;
@@ -143,17 +81,17 @@ void ReadTrack(const std::wstring& path, Track& track)
     if (isPicture)
         track.header.assign(parameters.extradata, parameters.extradata + parameters.extradata_size);
 
-    Decoder decoder(stream);
+    Media::SubtitleText texts(parameters, stream.time_base);
     for (const PacketPtr packet = Media::NewPacket(); av_read_frame(file.get(), packet.get()) >= 0;
          av_packet_unref(packet.get()))
     {
-        Subtitle subtitle;
+        Media::Subtitle subtitle;
         if (packet->stream_index != 0 || packet->pts == AV_NOPTS_VALUE || packet->size <= 0 ||
-            static_cast<size_t>(packet->size) > LongestItem || !decoder.Decode(*packet, subtitle))
+            static_cast<size_t>(packet->size) > Media::SubtitleText::LongestText || !texts.Decode(*packet, subtitle))
             continue;
         Event event{static_cast<double>(packet->pts), static_cast<double>(packet->duration), {}, {}};
         if (!isPicture)
-            event.text = decoder.GetText(subtitle);
+            event.text = WideFromUtf8(texts.Encode(subtitle));
         else
         {
             event.picture.assign(packet->data, packet->data + packet->size);

@@ -4,6 +4,7 @@
 
 #include <KavoEncoder.h>
 
+#include <algorithm>
 #include <functional>
 #include <sstream>
 
@@ -13,13 +14,11 @@ namespace
 {
 constexpr GUID Mp4 = "{90000001-E965-440D-9C3E-E04704629F99}"_guid;
 
-// A second long flash and a beep at the first and at the sixth second.
-constexpr char Clip[] =
-    "-f lavfi -i \"color=0x204060:s=320x240:r=25:d=8,"
-    "drawbox=c=white:t=fill:enable='between(t,1,1.199)+between(t,6,6.199)'\" "
-    "-f lavfi -i \"aevalsrc='0.8*sin(2*PI*1000*t)*(between(t,1,1.2)+between(t,6,6.2))':s=48000:d=8\" ";
-
-using Settings = std::function<void(IParamSet*)>;
+// A flash and a beep together near the start, and again near the end.
+constexpr char Clip[] = "-f lavfi -i \"color=0x204060:s=320x240:r=25:d=4,"
+                        "drawbox=c=white:t=fill:enable='between(t,0.4,0.599)+between(t,3.6,3.799)'\" "
+                        "-f lavfi -i \"aevalsrc='0.8*sin(2*PI*1000*t)*(between(t,0.4,0.6)+between(t,3.6,3.8))':"
+                        "s=48000:d=4\" ";
 
 // What the engine sends for a new profile.
 void SetDefaults(IParamSet* set)
@@ -87,15 +86,15 @@ void ExpectInStep(const std::string& path)
     ASSERT_EQ(beeps.size(), 2u);
     for (size_t i = 0; i < 2; ++i)
         EXPECT_NEAR(flashes[i], beeps[i], 0.02);
-    EXPECT_NEAR(beeps[1] - beeps[0], 5, 0.005);
+    EXPECT_NEAR(beeps[1] - beeps[0], 3.2, 0.005);
 }
 
 // Red, green and blue of a small part of the picture (as "w:h:x:y") at a time.
 std::array<int, 3> GetColor(const std::string& path, const std::string& part = "iw:ih:0:0", double time = 0)
 {
     const std::string bytes =
-        RunTool("ffmpeg -nostdin -v error -ss " + std::to_string(time) + " -i '" + path +
-                "' -frames:v 1 -vf \"crop=" + part + ",format=rgb24,scale=1:1:flags=area\" -f rawvideo -");
+        RunTool("ffmpeg -nostdin -v error -i '" + path + "' -ss " + std::to_string(time) +
+                " -frames:v 1 -vf \"crop=" + part + ",format=rgb24,scale=1:1:flags=area\" -f rawvideo -");
     EXPECT_EQ(bytes.size(), 3u) << bytes;
     return bytes.size() == 3 ? std::array{int(uint8_t(bytes[0])), int(uint8_t(bytes[1])), int(uint8_t(bytes[2]))}
                              : std::array<int, 3>{};
@@ -174,7 +173,7 @@ private:
 TEST(Renderer, MakesAPlayableFileFromADefaultProfile)
 {
     const MediaFolder folder;
-    const std::string source = folder.Make("clip.mkv", std::string(Clip) + "-c:v libx264 -c:a aac");
+    const std::string source = folder.Make("clip.mkv", std::string(Clip) + "-c:v libx264 -c:a flac");
     Rendering job;
     SetDefaults(job.Set());
     ASSERT_EQ(job.Connect(source), S_OK);
@@ -183,9 +182,64 @@ TEST(Renderer, MakesAPlayableFileFromADefaultProfile)
 
     EXPECT_EQ(AskAbout(path, "stream=codec_name,profile,width,height,display_aspect_ratio,r_frame_rate"),
               "h264,Constrained Baseline,720,576,4:3,25/1\naac,LC,0/0");
-    EXPECT_NEAR(std::stod(AskAbout(path, "format=duration")), 8, 0.03);
+    EXPECT_NEAR(std::stod(AskAbout(path, "format=duration")), 4, 0.03);
     ExpectInStep(path);
     ExpectColor(GetColor(path), {0x20, 0x40, 0x60});
     const std::string file = ReadFile(path);
     EXPECT_LT(file.find("moov"), file.find("mdat")); // plays before it is there as a whole
 }
+
+struct TargetCase
+{
+    const char* name; // of the file
+    GUID profile;
+    const char *video, *audio;
+    const char* codecs; // as the tool names them
+};
+class RendererTargets : public testing::TestWithParam<TargetCase>
+{
+};
+
+// A flash and a beep stay together, and the colours are those of the source.
+TEST_P(RendererTargets, HoldsPictureAndSound)
+{
+    const TargetCase& target = GetParam();
+    const MediaFolder folder;
+    const std::string source =
+        folder.Make("clip.mkv", std::string(Clip) + "-c:v libx264 -preset veryfast -c:a flac -sample_fmt s16");
+    Rendering job(target.profile);
+    SetText(job.Set(), "video.stream.codec.0", "filtergraph", WideFromUtf8(target.video));
+    SetText(job.Set(), "audio.stream.codec.0", "filtergraph", WideFromUtf8(target.audio));
+    for (const char* const size : {"video.size.width", "video.size.height"})
+        SetNumber(job.Set(), size, "video.resize.0", 0, VT_UI4);
+    SetNumber(job.Set(), "video.time.resolution", "video.framerate.0", 0, VT_UI4);
+    ASSERT_EQ(job.Connect(source), S_OK);
+    const std::string path = folder.Path(target.name);
+    ASSERT_EQ(job.Run(path), S_OK);
+    EXPECT_EQ(AskAbout(path, "stream=codec_name,width,height,r_frame_rate"), target.codecs);
+    EXPECT_NEAR(std::stod(AskAbout(path, "format=duration")), 4, 0.1);
+    ExpectInStep(path);
+    ExpectColor(GetColor(path), {0x20, 0x40, 0x60});
+}
+constexpr GUID Mov = "{A0000001-E965-440D-9C3E-E04704629F99}"_guid, Mkv = "{90000005-E965-440D-9C3E-E04704629F99}"_guid,
+               Avi = "{80000004-E965-440D-9C3E-E04704629F99}"_guid,
+               AviH263 = "{80000002-E965-440D-9C3E-E04704629F99}"_guid,
+               Flv = "{70000003-E965-440D-9C3E-E04704629F99}"_guid;
+INSTANTIATE_TEST_SUITE_P(
+    Formats, RendererTargets,
+    testing::Values(TargetCase{"avc_aac.mp4", Mp4, "avc", "aac", "h264,320,240,25/1\naac,0/0"},
+                    TargetCase{"hevc_ac3.mp4", Mp4, "hevc", "ac3", "hevc,320,240,25/1\nac3,0/0"},
+                    TargetCase{"mpeg4_mp3.mp4", Mp4, "mpeg4", "mp3", "mpeg4,320,240,25/1\nmp3,0/0"},
+                    TargetCase{"mjpg_mp2.mp4", Mp4, "mjpg", "mp2", "mjpeg,320,240,25/1\nmp3,0/0"},
+                    TargetCase{"avc_pcm.mov", Mov, "avc", "pcm", "h264,320,240,25/1\npcm_s16le,0/0"},
+                    TargetCase{"avc_aac.mkv", Mkv, "avc", "aac", "h264,320,240,25/1\naac,0/0"},
+                    TargetCase{"hevc_pcm.mkv", Mkv, "hevc", "pcm", "hevc,320,240,25/1\npcm_s16le,0/0"},
+                    TargetCase{"mpeg4_mp3.avi", Avi, "mpeg4", "mp3", "mpeg4,320,240,25/1\nmp3,0/0"},
+                    TargetCase{"avc_ac3.avi", Avi, "avc", "ac3", "h264,320,240,25/1\nac3,0/0"},
+                    TargetCase{"h263_pcm.avi", AviH263, "", "pcm", "h263,320,240,25/1\npcm_s16le,0/0"},
+                    TargetCase{"avc_mp3.flv", Flv, "", "mp3", "h264,320,240,25/1\nmp3,0/0"}),
+    [](const auto& test) {
+        std::string name = test.param.name;
+        std::ranges::replace(name, '.', '_');
+        return name;
+    });

@@ -1,0 +1,45 @@
+#include "StillPicture.h"
+
+namespace Media
+{
+namespace
+{
+constexpr char Formats[] = "png_pipe,jpeg_pipe,bmp_pipe,gif,gif_pipe,tiff_pipe,webp_pipe";
+constexpr int64_t MostPixels = 100'000'000;
+} // namespace
+
+HRESULT LoadPicture(IStream* stream, FramePtr* picture)
+{
+    return Guarded([&]() -> HRESULT {
+        CComPtr<IByteReader> reader;
+        Input input;
+        HRESULT hr = CreateStreamReader(stream, &reader);
+        if (SUCCEEDED(hr))
+            hr = input.Open(reader, Formats);
+        if (FAILED(hr))
+            return hr;
+        const int index = av_find_best_stream(input.Context(), AVMEDIA_TYPE_VIDEO, -1, -1, nullptr, 0);
+        Check(index);
+        const AVCodecParameters& parameters = *input->streams[index]->codecpar;
+        const AVCodec* const codec = avcodec_find_decoder(parameters.codec_id);
+        if (!codec)
+            return E_INVALIDARG;
+        const CodecPtr decoder = NewCodec(codec);
+        Check(avcodec_parameters_to_context(decoder.get(), &parameters));
+        decoder->max_pixels = MostPixels;
+        Check(avcodec_open2(decoder.get(), codec, nullptr));
+        const PacketPtr packet = NewPacket();
+        FramePtr frame = NewFrame();
+        for (int code = AVERROR(EAGAIN); code < 0; code = avcodec_receive_frame(decoder.get(), frame.get()))
+        {
+            hr = input.Read(packet.get());
+            if (FAILED(hr))
+                return hr;
+            Check(avcodec_send_packet(decoder.get(), hr == S_OK ? packet.get() : nullptr)); // the end twice: no picture
+            av_packet_unref(packet.get());
+        }
+        *picture = std::move(frame);
+        return S_OK;
+    });
+}
+} // namespace Media

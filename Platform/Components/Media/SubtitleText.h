@@ -1,0 +1,33 @@
+// Subtitles decoded, and written again as texts of another kind.
+#pragma once
+
+#include "Library.h"
+
+namespace Media
+{
+struct Subtitle : AVSubtitle
+{
+    Subtitle() : AVSubtitle() {}
+    ~Subtitle() { avsubtitle_free(this); }
+    Subtitle(const Subtitle&) = delete;
+    Subtitle& operator=(const Subtitle&) = delete;
+};
+
+class SubtitleText
+{
+public:
+    // target: the kind of text that Encode makes.
+    SubtitleText(const AVCodecParameters& source, AVRational timeBase, AVCodecID target = AV_CODEC_ID_SUBRIP);
+
+    bool Decode(const AVPacket& packet, Subtitle& out); // false: nothing to show in it
+    std::string Encode(const Subtitle& subtitle);       // empty: not a text
+    const AVCodecContext& Target() const { return *m_encoder; }
+
+    static constexpr size_t LongestText = 1 << 20; // bytes
+
+private:
+    std::vector<CodecPtr> m_decoders;
+    CodecPtr m_encoder;
+    std::vector<uint8_t> m_buffer;
+};
+} // namespace Media
