@@ -1,6 +1,8 @@
 // Whole roads from a file to a file, with the codec library's tool as the judge.
 #include "Support/MediaGraph.h"
 
+#include <atlcom.h>
+
 #include <algorithm>
 
 namespace
@@ -290,6 +292,94 @@ TEST(AsfReader, ReadsPathsAndAddressedStreams)
         ASSERT_EQ(graph.RunToEnd(), S_OK);
         EXPECT_TRUE(DecodeSound(folder.Path("out.wav")) == DecodeSound(path));
         EXPECT_LT(CComQIPtr<IFileSourceFilter>(graph.Add(CLSID_WMAsfReader))->Load(L"http://localhost/1", nullptr), 0);
+    }
+}
+
+// Counts up in the first channel and down in the second.
+class CountingSequence : public CComObjectRoot, public IKMMAAudioSampleSequence
+{
+public:
+    BEGIN_COM_MAP(CountingSequence)
+    COM_INTERFACE_ENTRY(IKMMAAudioSampleSequence)
+    END_COM_MAP()
+    static constexpr LONGLONG Length = 30000;
+
+    HRESULT GetFormat(LONG* sampleRate, LONG* channels, LONG* bitsPerSample) override
+    {
+        *sampleRate = 44100;
+        *channels = 2;
+        *bitsPerSample = 16;
+        return S_OK;
+    }
+    HRESULT Read(LONG frames, IUnknown* sample, LONG* read) override
+    {
+        BYTE* data = nullptr;
+        static_cast<IMediaSample*>(sample)->GetPointer(&data);
+        *read = static_cast<LONG>(std::min<LONGLONG>(frames, Length - m_position));
+        for (LONG i = 0; i < *read; ++i, ++m_position)
+        {
+            const int16_t values[] = {static_cast<int16_t>(m_position), static_cast<int16_t>(-m_position)};
+            memcpy(data + i * 4, values, 4);
+        }
+        return S_OK;
+    }
+    HRESULT SetPosition(LONGLONG position) override
+    {
+        m_position = position;
+        return S_OK;
+    }
+    HRESULT GetPosition(LONGLONG* position) override
+    {
+        *position = m_position;
+        return S_OK;
+    }
+    HRESULT GetLength(LONGLONG* length) override
+    {
+        *length = Length;
+        return S_OK;
+    }
+    HRESULT IsEndOfSequence(VARIANT_BOOL* end) override
+    {
+        *end = m_position == Length ? VARIANT_TRUE : VARIANT_FALSE;
+        return S_OK;
+    }
+
+private:
+    LONGLONG m_position = 0;
+};
+
+TEST(LpcmSource, ReadsSequencesAndRawFiles)
+{
+    const MediaFolder folder;
+    std::string expected;
+    for (int i = 0; i < CountingSequence::Length; ++i)
+    {
+        const int16_t values[] = {static_cast<int16_t>(i), static_cast<int16_t>(-i)};
+        expected.append(reinterpret_cast<const char*>(values), 4);
+    }
+    std::ofstream(folder.Path("a.raw"), std::ios::binary) << expected;
+    for (const bool isFile : {false, true})
+    {
+        MediaGraph graph;
+        const CComPtr<IBaseFilter> source = graph.Add(MakeCustom(&IKMPCCustomFilterFactory::CreateMultipleAudioSource));
+        if (isFile)
+        {
+            ASSERT_EQ(CComQIPtr<IFileSourceFilter>(source)->Load(folder.WidePath("a.raw").c_str(), nullptr), S_OK);
+        }
+        else
+        {
+            CComObjectNoLock<CountingSequence>* sequence = nullptr;
+            ASSERT_EQ(CComObjectNoLock<CountingSequence>::CreateInstance(&sequence), S_OK);
+            ASSERT_EQ(CComQIPtr<IKMLpcmSourceSequence>(source)->SetSequence(sequence), S_OK);
+        }
+        const CComQIPtr<IKMLpcmSourceFormat> format(source);
+        ASSERT_EQ(format->SetSampleRate(44100), S_OK);
+        ASSERT_EQ(format->SetChannels(2), S_OK);
+        ASSERT_EQ(format->SetBitsPerSample(16), S_OK);
+        const CComPtr<IBaseFilter> packager = graph.Add(MakeCustom(&IKMPCCustomFilterFactory::CreateWavePackager));
+        graph.Chain({source, packager, graph.AddWriter(folder.WidePath("out.wav"))});
+        ASSERT_EQ(graph.RunToEnd(), S_OK);
+        EXPECT_TRUE(DecodeSound(folder.Path("out.wav")) == expected);
     }
 }
 } // namespace
