@@ -121,6 +121,9 @@ protected:
     }
     std::vector<MediaStream> GetOutputs() override
     {
+        // Whoever looks for a pin with sound finds it at any time.
+        if (!IsInputConnected(0))
+            return {{.type = CMediaType(&MEDIATYPE_Audio)}};
         const CAutoLock lock(&m_settingsLock);
         const CMediaType source = InputStream(0).type;
         if (m_outputs.empty() || source != m_source)

@@ -18,8 +18,8 @@ namespace
 class Decoder : public CMediaTransform
 {
 public:
-    Decoder(const wchar_t* name, IUnknown* outer, REFCLSID clsid, AVMediaType kind, int queue)
-        : CMediaTransform(name, outer, clsid, {.queue = queue, .decodes = true}), m_kind(kind)
+    Decoder(const wchar_t* name, IUnknown* outer, REFCLSID clsid, AVMediaType kind, const InputOptions& options)
+        : CMediaTransform(name, outer, clsid, options), m_kind(kind)
     {
     }
 
@@ -113,7 +113,8 @@ class AudioDecoder : public Decoder, public IFallbackHandling
 {
 public:
     AudioDecoder(IUnknown* outer, HRESULT*)
-        : Decoder(L"Kavo Audio Decoder 2", outer, CLSID_KavoAudioDecoder2, AVMEDIA_TYPE_AUDIO, 64)
+        : Decoder(L"Kavo Audio Decoder 2", outer, CLSID_KavoAudioDecoder2, AVMEDIA_TYPE_AUDIO,
+                  {.queue = 64, .decodes = true})
     {
     }
     DECLARE_IUNKNOWN
@@ -127,6 +128,8 @@ public:
 protected:
     std::vector<MediaStream> GetOutputs() override
     {
+        if (!IsInputConnected(0))
+            return {};
         const MediaStream stream = InputStream(0);
         const AVCodecParameters& parameters = *stream.parameters;
         const AVChannelLayout& layout = parameters.ch_layout;
@@ -184,7 +187,10 @@ public:
         CLSID clsid;
         const wchar_t* name;
     };
-    VideoDecoder(IUnknown* outer, const Row& row) : Decoder(row.name, outer, row.clsid, AVMEDIA_TYPE_VIDEO, 32) {}
+    VideoDecoder(IUnknown* outer, const Row& row)
+        : Decoder(row.name, outer, row.clsid, AVMEDIA_TYPE_VIDEO, {.count = 2, .queue = 32, .decodes = true})
+    {
+    }
     DECLARE_IUNKNOWN
     HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
     {
@@ -209,9 +215,25 @@ public:
     HRESULT SetValue(const GUID* api, VARIANT* value) override { return api && value ? S_OK : E_POINTER; }
 
 protected:
+    // The second pin takes the subpictures of discs. They are let through on pins of their own, so here they end.
+    HRESULT CheckInput(int input, const CMediaType& type) override
+    {
+        if (input == 0)
+            return Decoder::CheckInput(input, type);
+        return StreamFromType(type).parameters->codec_id == AV_CODEC_ID_DVD_SUBTITLE ? S_OK : S_FALSE;
+    }
+    HRESULT OnInputConnected(int input) override { return input == 0 ? Decoder::OnInputConnected(input) : S_OK; }
+    HRESULT Process(int input, MediaUnit unit) override
+    {
+        return input == 0 ? Decoder::Process(input, std::move(unit)) : S_FALSE;
+    }
+    HRESULT OnInputEnd(int input) override { return input == 0 ? Decoder::OnInputEnd(input) : S_OK; }
+
     // The splitter's type tells the upright size, the stream the stored one.
     std::vector<MediaStream> GetOutputs() override
     {
+        if (!IsInputConnected(0))
+            return {};
         const MediaStream stream = InputStream(0);
         const AVCodecParameters& parameters = *stream.parameters;
         int width = parameters.width, height = parameters.height;

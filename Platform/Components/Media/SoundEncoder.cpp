@@ -21,7 +21,7 @@ struct CodecRow
 constexpr int Mp2Bitrates[] = {32, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320, 384};
 constexpr int Mp2LowBitrates[] = {8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160}; // below 32 kHz
 constexpr CodecRow Codecs[] = {
-    {AV_CODEC_ID_AAC, "aac", 64000, 0.1, 1.2, 0.5, {}},         {AV_CODEC_ID_AC3, "ac3", 128000, 0, 0, 0, {}},
+    {AV_CODEC_ID_AAC, "aac", 64000, 0.1, 1.2, 0.5, {}},       {AV_CODEC_ID_AC3, "ac3", 128000, 0, 0, 0, {}},
     {AV_CODEC_ID_MP2, "mp2", 96000, 0, 0, 0, Mp2Bitrates},    {AV_CODEC_ID_MP3, "libmp3lame", 64000, 9, 0, 0.75, {}},
     {AV_CODEC_ID_VORBIS, "libvorbis", 64000, 0, 10, 0.5, {}}, {AV_CODEC_ID_WMAV2, "wmav2", 64000, 0, 0, 0, {}},
 };
