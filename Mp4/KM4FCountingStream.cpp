@@ -7,9 +7,9 @@
 namespace
 {
 
-constexpr uint32_t kWriteBuffer = 1 << 20;
+constexpr uint32_t kWriteBuffer = 256 << 10;
 constexpr uint32_t kSmallestWindow = 16 << 10;
-constexpr uint32_t kLargestWindow = 512 << 10;
+constexpr uint32_t kLargestWindow = 128 << 10;
 
 // Part of the file in memory. Tracks are read side by side, each in a window of its own; a window that is read to its
 // end is followed by a larger one, so that jumping about reads little that is not needed.
@@ -152,8 +152,9 @@ private:
 
     KM4FError Fill(uint64_t position, KM4FReadWindow*& window)
     {
-        const auto previous =
-            std::ranges::find_if(m_windows, [=](const auto& w) { return w.size && w.start + w.size == position; });
+        // Going on behind a window; what another track has in between does not count as a jump.
+        const auto previous = std::ranges::find_if(
+            m_windows, [=](const auto& w) { return w.size && position - (w.start + w.size) < w.size; });
         uint32_t size = kSmallestWindow;
         if (previous != m_windows.end())
         {

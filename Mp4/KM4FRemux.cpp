@@ -14,6 +14,8 @@ constexpr int64_t kNanoseconds = 1000000000;
 constexpr int64_t kChapterUnit = 100; // ns
 constexpr int64_t kAudioRun = kNanoseconds / 4;
 constexpr int64_t kAudioLead = kNanoseconds / 2;
+// No film is longer; a file that says so would only make the sums below overflow.
+constexpr uint64_t kLongestSeconds = uint64_t{50} * 365 * 24 * 3600;
 constexpr const char* kCreator = "media part ";
 
 // A subpicture unit whose only control sequence ends at once.
@@ -395,7 +397,8 @@ KM4FError KM4FRemuxContext::OpenSource(const void* inputPath)
             KM4F_TRY(AddSourceTrack(info));
     KM4FChapter chapter;
     for (uint32_t i = 0; !GetChapter(source, i, &chapter); ++i)
-        m_chapters.push_back(chapter);
+        if (chapter.startTime / (kNanoseconds / kChapterUnit) <= kLongestSeconds)
+            m_chapters.push_back(chapter);
     return m_tracks.empty() ? KM4F_Unsupported : KM4F_Ok;
 }
 
@@ -415,6 +418,10 @@ KM4FError KM4FRemuxContext::AddSourceTrack(const KM4FTrackInfo& info)
         return KM4F_Malformed; // samples on top of each other: a small file would fill the disk
 
     const uint32_t movieTimescale = m_info.timescale;
+    const uint64_t longest = kLongestSeconds * info.timescale;
+    if (MeasureSamples(info.track).decodeDuration > longest || FirstMediaTime(info.track) > longest ||
+        TotalEditDuration(info.track) > kLongestSeconds * movieTimescale)
+        return KM4F_Malformed;
     const auto fromMovie = [&](uint64_t time) {
         return RescaleSigned(static_cast<int64_t>(time), movieTimescale, info.timescale);
     };

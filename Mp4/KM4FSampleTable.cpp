@@ -381,7 +381,9 @@ KM4FCompositionSpan MeasureSamples(const KM4FTrack* track)
             span.durationOfLargest = samples.delta;
         }
         span.sampleCount += samples.count;
-        span.decodeDuration += samples.count * samples.delta;
+        // Saturates: a table can claim more than any counter holds.
+        const uint64_t duration = samples.count * samples.delta;
+        span.decodeDuration += std::min(duration, UINT64_MAX - span.decodeDuration);
     });
     return span;
 }

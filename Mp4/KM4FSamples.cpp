@@ -28,7 +28,7 @@ uint32_t SampleForTime(const KM4FTrack* track, const KM4FTimeMap& map, uint64_t 
     const KM4FSampleTable& table = *SampleTable(track);
     const int64_t shift = table.compositionShift;
     if (table.ctts)
-        return SampleAtCompositionTime(track, static_cast<int64_t>(target) - shift);
+        return SampleAtCompositionTime(track, static_cast<int64_t>(target - static_cast<uint64_t>(shift)));
     return SampleAtTime(track, target - std::min(target, static_cast<uint64_t>(std::max<int64_t>(shift, 0))));
 }
 
