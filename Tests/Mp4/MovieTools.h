@@ -254,8 +254,7 @@ inline void WriteClip(MemoryFiles& files, const char* name, unsigned seconds, ui
     unsigned sound = 0;
     for (unsigned picture = 0; picture < seconds * 25; ++picture)
     {
-        // In a group: I, then P B B three times.
-        const unsigned inGroup = picture % 10;
+        const unsigned inGroup = picture % 25;
         const uint32_t offset = inGroup == 0 ? 1 : inGroup % 3 == 1 ? 3 : 0;
         Write(movie, videoId, payload('v', picture), picture * 512, 512, offset * 512, inGroup == 0);
         for (; sound * 1024 * 25 < (picture + 1) * 48000; ++sound)
