@@ -550,8 +550,12 @@ void KM4FRemuxContext::Queue(KM4FRemuxTrack& track)
     m_queue.push_back(
         {static_cast<uint32_t>(&track - m_tracks.data()), track.NextTime(), track.NextPresentation(), m_queuedBytes});
     m_queuedBytes += SampleSize(track.tables->stsz.get(), track.next.index);
+    // A subpicture lasts until the next one, which may be far away; the part does not.
+    if (track.codec->role == Role::Subpicture)
+        m_queuedEnd = std::max(m_queuedEnd, track.NextTime());
     track.Step();
-    m_queuedEnd = std::max(m_queuedEnd, track.NextTime());
+    if (track.codec->role != Role::Subpicture)
+        m_queuedEnd = std::max(m_queuedEnd, track.NextTime());
 }
 
 // What the part will have besides the media: its boxes so far, and at most what the queued samples and the end of the

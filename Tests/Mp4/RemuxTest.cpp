@@ -1,0 +1,441 @@
+#include "Mp4/KM4FMetadata.h"
+#include "Mp4/MovieTools.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+namespace
+{
+
+// One split with everything that its callbacks saw.
+struct Split : MemoryFiles
+{
+    uint32_t mode = KM4FSplitByTime;
+    std::vector<uint64_t> limits;
+    bool perPart = false;
+    bool reserve = true;
+    unsigned refuseName = UINT_MAX; // the part whose name is refused
+    unsigned stopAfter = UINT_MAX;  // calls of the progress callback
+    std::vector<std::string> parts;
+    std::vector<uint32_t> progress;
+
+    KM4FError Run(const char* source)
+    {
+        const auto self = [](void* user) -> Split& { return static_cast<Split&>(*static_cast<MemoryFiles*>(user)); };
+        static const auto of = self;
+        return KM4F_Remux(
+            source,
+            [](void* buffer, uint32_t* size, void* user) {
+                Split& split = of(user);
+                const std::string name = "part" + std::to_string(split.parts.size());
+                if (split.parts.size() == split.refuseName)
+                    return 0;
+                if (size)
+                    *size = static_cast<uint32_t>(name.size() + 1);
+                if (!buffer)
+                    return 1;
+                std::memcpy(buffer, name.c_str(), name.size() + 1);
+                split.parts.push_back(name);
+                return 1;
+            },
+            [](uint32_t perMille, void* user) {
+                of(user).progress.push_back(perMille);
+                return of(user).progress.size() <= of(user).stopAfter ? 1 : 0;
+            },
+            mode, limits.empty() ? nullptr : limits.data(), static_cast<uint32_t>(limits.size()), perPart, reserve, &io,
+            static_cast<MemoryFiles*>(this));
+    }
+};
+
+// Where a sample is presented, in seconds from the start of its movie.
+std::vector<double> Presentation(KM4FMovie* movie, uint32_t id)
+{
+    const KM4FTrack* track = KM4F_FindTrack(movie->root.get(), id);
+    const double timescale = MediaHeader(track)->timescale;
+    const double start = static_cast<double>(InitialDelay(track)) / movie->root->moov->mvhd->timescale -
+                         static_cast<double>(FirstMediaTime(track)) / timescale;
+    std::vector<double> times;
+    double decodeTime = static_cast<double>(SampleTable(track)->compositionShift);
+    for (const ReadBack& sample : ReadAll(movie, id))
+    {
+        times.push_back(start + (decodeTime + sample.sample.compositionOffset) / timescale);
+        decodeTime += sample.sample.duration;
+    }
+    return times;
+}
+
+// Writes the clip again with edit lists of its own.
+void ChangeEdits(MemoryFiles& files, const std::function<void(KM4FTrack* video, KM4FTrack* audio)>& change)
+{
+    MoviePtr movie = OpenMovie(files, "source", KM4FOpenUpdate);
+    ASSERT_TRUE(movie);
+    change(KM4F_FindTrack(movie->root.get(), 1), KM4F_FindTrack(movie->root.get(), 2));
+    ASSERT_EQ(KM4F_Close(movie.release()), KM4F_Ok);
+}
+
+std::string FirstBoxes(const std::string& file)
+{
+    std::string types;
+    for (size_t at = 0; at + 8 <= file.size(); at += LoadBE(Bytes(file) + at, 4))
+        types += file.substr(at + 4, 4) + " ";
+    return types;
+}
+
+struct SyncCase
+{
+    const char* name;
+    std::function<void(KM4FTrack* video, KM4FTrack* audio)> edits;
+};
+
+const SyncCase kSyncCases[] = {
+    {"reordered pictures", [](KM4FTrack*, KM4FTrack*) {}},
+    {"priming in front of the sound", [](KM4FTrack*, KM4FTrack* audio) { SetFirstEditMediaTime(audio, 1024); }},
+    {"sound without an edit list", [](KM4FTrack*, KM4FTrack* audio) { audio->edts.reset(); }},
+    {"sound that starts late",
+     [](KM4FTrack*, KM4FTrack* audio) {
+         EditList(audio)->entries = {{300, -1, 1, 0}, {5000, 0, 1, 0}};
+     }},
+    {"a start that is cut off",
+     [](KM4FTrack* video, KM4FTrack* audio) {
+         SetFirstEditMediaTime(video, 512 + 12800 / 2);
+         SetFirstEditMediaTime(audio, 24000);
+     }},
+    {"offsets below zero",
+     [](KM4FTrack* video, KM4FTrack*) {
+         SampleTable(video)->ctts->version = 1;
+         SampleTable(video)->compositionShift = -512;
+         SetFirstEditMediaTime(video, 0);
+     }},
+};
+
+// Every part plays alone, and together they are the source: the same samples, picture and sound as far apart.
+TEST(Mp4Split, KeepsSamplesAndTheirTimes)
+{
+    for (const SyncCase& c : kSyncCases)
+        for (const uint32_t mode : {KM4FSplitByTime, KM4FSplitBySize})
+        {
+            Split split;
+            WriteClip(split, "source", 10);
+            ChangeEdits(split, c.edits);
+            split.mode = mode;
+            split.limits = {mode == KM4FSplitByTime ? 3100u : 50000u};
+            ASSERT_EQ(split.Run("source"), KM4F_Ok) << c.name;
+            EXPECT_GE(split.parts.size(), 3u) << c.name;
+            EXPECT_EQ(split.open, 0);
+            MoviePtr source = OpenMovie(split, "source");
+            std::vector<size_t> done(3);
+            for (const std::string& name : split.parts)
+            {
+                EXPECT_EQ(FirstBoxes(split[name]), "ftyp moov mdat ") << c.name;
+                if (mode == KM4FSplitBySize)
+                {
+                    EXPECT_LE(split[name].size(), split.limits[0]) << c.name;
+                }
+                MoviePtr part = OpenMovie(split, name.c_str());
+                ASSERT_TRUE(part);
+                double apart[3] = {};
+                for (const uint32_t track : {1, 2})
+                {
+                    source = OpenMovie(split, "source");
+                    const auto samples = ReadAll(source.get(), track);
+                    const auto times = Presentation(OpenMovie(split, "source").get(), track);
+                    const auto partTimes = Presentation(OpenMovie(split, name.c_str()).get(), track);
+                    const auto partSamples = ReadAll(part.get(), track);
+                    ASSERT_LE(done[track] + partSamples.size(), samples.size());
+                    EXPECT_EQ(partSamples.at(0).sample.isSync, 1u);
+                    for (size_t i = 0; i < partSamples.size(); ++i)
+                    {
+                        ASSERT_EQ(partSamples[i].data, samples[done[track] + i].data) << c.name;
+                        const double difference = times[done[track] + i] - partTimes[i];
+                        if (!i)
+                            apart[track] = difference;
+                        EXPECT_NEAR(difference, apart[track], 1e-6) << c.name << " " << name << " " << i;
+                    }
+                    done[track] += partSamples.size();
+                }
+                EXPECT_NEAR(apart[1], apart[2], 0.00051) << c.name << " " << name; // half a tick of the movie's clock
+            }
+            EXPECT_EQ(done[1], 250u);
+            EXPECT_EQ(done[2], SampleCount(KM4F_FindTrack(source->root.get(), 2)));
+        }
+}
+
+TEST(Mp4Split, Limits)
+{
+    struct Case
+    {
+        const char* name;
+        uint32_t mode;
+        std::vector<uint64_t> limits;
+        bool perPart;
+        std::vector<uint32_t> pictures; // in every part
+    };
+    for (const Case& c : {Case{"one part", KM4FSplitNever, {}, false, {250}},
+                          Case{"every part", KM4FSplitByTime, {3100}, false, {75, 75, 75, 25}},
+                          Case{"parts of their own", KM4FSplitByTime, {2100, 1100}, true, {50, 25, 175}},
+                          Case{"less than a group", KM4FSplitByTime, {10}, true, {25, 225}},
+                          Case{"less than the header", KM4FSplitBySize, {1}, true, {25, 225}}})
+    {
+        Split split;
+        WriteClip(split, "source", 10);
+        split.mode = c.mode;
+        split.limits = c.limits;
+        split.perPart = c.perPart;
+        ASSERT_EQ(split.Run("source"), KM4F_Ok) << c.name;
+        std::vector<uint32_t> pictures;
+        for (const std::string& name : split.parts)
+            pictures.push_back(SampleCount(KM4F_FindTrack(OpenMovie(split, name.c_str())->root.get(), 1)));
+        EXPECT_EQ(pictures, c.pictures) << c.name;
+        EXPECT_TRUE(std::ranges::is_sorted(split.progress)) << c.name;
+        EXPECT_EQ(split.progress.back(), 1000u) << c.name;
+    }
+    Split split;
+    WriteClip(split, "source", 1);
+    EXPECT_EQ(split.Run("source"), KM4F_BadArgument); // a mode without limits
+}
+
+TEST(Mp4Split, HeaderBehindTheMediaWithoutReserve)
+{
+    Split split;
+    WriteClip(split, "source", 2);
+    split.limits = {1100};
+    split.reserve = false;
+    ASSERT_EQ(split.Run("source"), KM4F_Ok);
+    EXPECT_EQ(FirstBoxes(split["part0"]), "ftyp mdat moov ");
+}
+
+TEST(Mp4Split, SoundAloneIsCutAnywhere)
+{
+    Split split;
+    MoviePtr movie = CreateMovie(NewMovieParams(split, "source"));
+    const KM4FTrackParams params = AacParams();
+    const uint32_t first = KM4F_AddTrack(movie.get(), &params);
+    const uint32_t second = KM4F_AddTrack(movie.get(), &params);
+    for (uint32_t i = 0; i < 470; ++i)
+        for (const uint32_t track : {first, second})
+            Write(movie, track, std::string(100, 's'), i * 1024, 1024);
+    movie.reset();
+    split.limits = {1000};
+    ASSERT_EQ(split.Run("source"), KM4F_Ok);
+    ASSERT_EQ(split.parts.size(), 11u);
+    movie = OpenMovie(split, "part3");
+    EXPECT_LE(movie->root->moov->mvhd->duration, 1000u);
+    EXPECT_GT(movie->root->moov->mvhd->duration, 950u);
+    // In runs of a quarter of a second.
+    EXPECT_EQ(SampleTable(KM4F_FindTrack(movie->root.get(), first))->stsc->entries.at(0).samplesPerChunk, 12u);
+}
+
+TEST(Mp4Split, SubpicturesWaitForTheirTime)
+{
+    Split split;
+    WriteClip(split, "source", 6);
+    MoviePtr movie = OpenMovie(split, "source", KM4FOpenUpdate);
+    KM4FTrackParams params;
+    params.codecId = KM4FCodecSubpicture;
+    params.width = 320;
+    params.height = 240;
+    params.timescale = 90000;
+    params.decoderInfo = Bytes(kAacConfig);
+    params.decoderInfoLength = 2;
+    const uint32_t id = KM4F_AddTrack(movie.get(), &params);
+    Write(movie, id, "first", 0, 90000);
+    Write(movie, id, "second", 5 * 90000, 90000);
+    ASSERT_EQ(KM4F_Close(movie.release()), KM4F_Ok);
+    split.limits = {3100};
+    ASSERT_EQ(split.Run("source"), KM4F_Ok);
+    ASSERT_EQ(split.parts.size(), 2u);
+    movie = OpenMovie(split, "part0");
+    EXPECT_EQ(ReadAll(movie.get(), id).size(), 1u);
+    movie = OpenMovie(split, "part1");
+    const auto samples = ReadAll(movie.get(), id);
+    ASSERT_EQ(samples.size(), 2u);
+    EXPECT_EQ(samples[0].data, FromHex("0009 0004 0000 0004 ff"));
+    EXPECT_EQ(samples[0].sample.duration, 2 * 90000u); // the part starts at three seconds
+    EXPECT_EQ(samples[1].data, "second");
+}
+
+TEST(Mp4Split, ChaptersGoWhereTheyStart)
+{
+    Split split;
+    WriteClip(split, "source", 6);
+    MoviePtr movie = OpenMovie(split, "source", KM4FOpenUpdate);
+    for (const uint64_t second : {0, 2, 3, 5})
+        AddChapter(movie.get(), second * 10000000, ("At " + std::to_string(second)).c_str());
+    ASSERT_EQ(KM4F_Close(movie.release()), KM4F_Ok);
+    split.limits = {3100};
+    ASSERT_EQ(split.Run("source"), KM4F_Ok);
+    const auto chapters = [&](const char* name) {
+        MoviePtr part = OpenMovie(split, name);
+        std::string text;
+        KM4FChapter chapter;
+        for (uint32_t i = 0; !GetChapter(part.get(), i, &chapter); ++i)
+            text += chapter.title + " as " + std::to_string(chapter.startTime / 10000000) + ";";
+        return text;
+    };
+    EXPECT_EQ(chapters("part0"), "At 0 as 0;At 2 as 2;");
+    EXPECT_EQ(chapters("part1"), "At 3 as 0;At 5 as 2;");
+}
+
+TEST(Mp4Split, ReportsWhatWentWrong)
+{
+    struct Case
+    {
+        const char* name;
+        std::function<void(Split&)> prepare;
+        KM4FError result;
+        size_t parts;
+    };
+    const auto replace = [](const char* from, const char* to) {
+        return [=](Split& split) {
+            std::string& file = split["source"];
+            for (size_t at = 0; (at = file.find(from, at)) != std::string::npos; ++at)
+                file.replace(at, 4, to);
+        };
+    };
+    const Case cases[] = {
+        {"a name refused", [](Split& s) { s.refuseName = 1; }, KM4F_Refused, 1},
+        {"a full disk", [](Split& s) { s.room = 60000; }, KM4F_IoError, 2},
+        {"a disk that is full at the very end",
+         [](Split& s) {
+             Split whole;
+             whole["source"] = s["source"];
+             whole.limits = s.limits;
+             whole.room = 1000000;
+             whole.Run("source");
+             s.room = 1000000 - whole.room - 1;
+         },
+         KM4F_IoError, 3},
+        {"no such file", [](Split& s) { s.files.erase("source"); }, KM4F_IoError, 0},
+        {"no file type", replace("ftyp", "free"), KM4F_Missing, 0},
+        {"nothing that can be copied",
+         [&](Split& s) {
+             replace("avc1", "hvc1")(s);
+             replace("mp4a", "Opus")(s);
+         },
+         KM4F_Unsupported, 0},
+        {"stopped after the first part", [](Split& s) { s.stopAfter = 0; }, KM4F_Ok, 1},
+        {"stopped later", [](Split& s) { s.stopAfter = 2; }, KM4F_Ok, 1},
+    };
+    for (const Case& c : cases)
+    {
+        Split split;
+        WriteClip(split, "source", 5);
+        split.limits = {2100};
+        c.prepare(split);
+        EXPECT_EQ(split.Run("source"), c.result) << c.name;
+        EXPECT_EQ(split.parts.size(), c.parts) << c.name;
+        EXPECT_EQ(split.open, 0) << c.name;
+        if (c.result == KM4F_Ok)
+        {
+            EXPECT_TRUE(OpenMovie(split, split.parts.back().c_str())) << c.name;
+        }
+    }
+}
+
+// ---- a part beyond 4 GB: only small writes are kept, the samples in between are never looked at
+
+struct SparseFiles
+{
+    struct File
+    {
+        std::map<uint64_t, std::string> pieces;
+        uint64_t size = 0;
+    };
+    struct Handle
+    {
+        File& file;
+        uint64_t position;
+    };
+    std::map<std::string, File> files;
+};
+
+TEST(Mp4Split, HeaderOfAPartBeyondFourGigabytes)
+{
+    static constexpr auto at = [](void* handle) -> SparseFiles::Handle& {
+        return *static_cast<SparseFiles::Handle*>(handle);
+    };
+    static const KM4FIoCallbacks io = {[](const void* path, void** handle, uint32_t mode, void* user) -> KM4FError {
+                                           auto& file =
+                                               static_cast<SparseFiles*>(user)->files[static_cast<const char*>(path)];
+                                           if (mode == KM4FOpenCreate)
+                                               file = {};
+                                           *handle = new SparseFiles::Handle{file, 0};
+                                           return KM4F_Ok;
+                                       },
+                                       [](void* handle, void*) -> KM4FError {
+                                           delete &at(handle);
+                                           return KM4F_Ok;
+                                       },
+                                       [](void* handle, const uint64_t* position, void*) -> KM4FError {
+                                           at(handle).position = *position;
+                                           return KM4F_Ok;
+                                       },
+                                       [](void* handle, uint64_t* position, void*) -> KM4FError {
+                                           *position = at(handle).position;
+                                           return KM4F_Ok;
+                                       },
+                                       [](void* handle, uint64_t* size, void*) -> KM4FError {
+                                           *size = at(handle).file.size;
+                                           return KM4F_Ok;
+                                       },
+                                       [](void* handle, void* buffer, uint32_t count, void*) -> KM4FError {
+                                           auto& [file, position] = at(handle);
+                                           if (count < 1 << 20)
+                                               for (const auto& [start, piece] : file.pieces)
+                                                   for (uint32_t i = 0; i < count; ++i)
+                                                       if (position + i >= start && position + i < start + piece.size())
+                                                           static_cast<char*>(buffer)[i] = piece[position + i - start];
+                                           position += count;
+                                           return KM4F_Ok;
+                                       },
+                                       [](void* handle, const void* buffer, uint32_t count, void*) -> KM4FError {
+                                           auto& [file, position] = at(handle);
+                                           if (count < 1 << 20)
+                                               file.pieces[position] =
+                                                   std::string(static_cast<const char*>(buffer), count);
+                                           position += count;
+                                           file.size = std::max(file.size, position);
+                                           return KM4F_Ok;
+                                       }};
+    SparseFiles files;
+    KM4FOpenParams params;
+    MemoryFiles unused;
+    params = NewMovieParams(unused, "source");
+    params.io = io;
+    params.user = &files;
+    MoviePtr movie = CreateMovie(params);
+    const KM4FTrackParams video = AvcParams();
+    const uint32_t id = KM4F_AddTrack(movie.get(), &video);
+    const std::string sample(64 << 20, 'x');
+    for (uint32_t i = 0; i < 66; ++i)
+        ASSERT_EQ(Write(movie, id, sample, i * 512, 512), KM4F_Ok);
+    ASSERT_EQ(KM4F_Close(movie.release()), KM4F_Ok);
+
+    const auto name = [](void* buffer, uint32_t* size, void*) {
+        if (size)
+            *size = 5;
+        else
+            std::memcpy(buffer, "part", 5);
+        return 1;
+    };
+    ASSERT_EQ(KM4F_Remux("source", name, nullptr, KM4FSplitNever, nullptr, 0, 0, 1, &io, &files), KM4F_Ok);
+    const auto& part = files.files["part"];
+    EXPECT_GT(part.size, uint64_t{4} << 30);
+    EXPECT_EQ(part.pieces.at(0).substr(4, 4), "ftyp");
+    std::string head;
+    for (const auto& [position, piece] : part.pieces)
+        if (position < 10000)
+            head.resize(std::max<size_t>(head.size(), position + piece.size())),
+                head.replace(position, piece.size(), piece);
+    EXPECT_NE(head.find("moov"), std::string::npos);
+    EXPECT_NE(head.find("co64"), std::string::npos);
+    params.path = "part";
+    KM4FMovie* opened = nullptr;
+    ASSERT_EQ(KM4F_Open(&opened, &params, KM4FOpenRead), KM4F_Ok);
+    movie.reset(opened);
+    EXPECT_EQ(SampleCount(KM4F_FindTrack(movie->root.get(), id)), 66u);
+    EXPECT_EQ(SampleTable(KM4F_FindTrack(movie->root.get(), id))->stco->entries[0] % 1000, head.find("mdat") + 12);
+}
+
+} // namespace
