@@ -333,28 +333,11 @@ KM4FError AsfReader::CreateAsfTrack(const KM4FAsfStreamInfo& stream)
     if (!track)
         return KM4F_Missing;
     if (isVideo)
-    {
-        track->tkhd->width = stream.bitmap.width << 16;
-        track->tkhd->height = stream.bitmap.height << 16;
-        KM4FVisualSampleEntry& entry = *VisualEntry(track);
-        entry.fourcc = stream.bitmap.compression;
-        entry.width = static_cast<uint16_t>(stream.bitmap.width);
-        entry.height = static_cast<uint16_t>(stream.bitmap.height);
-        entry.depth = stream.bitmap.bitCount;
-        entry.esds = std::make_unique<KM4FEsDescriptor>();
-    }
+        DescribePicture(track, stream.bitmap.compression, stream.bitmap.width, stream.bitmap.height,
+                        stream.bitmap.bitCount, stream.privateBytes);
     else
-    {
-        KM4FAudioSampleEntry& entry = *AudioEntry(track);
-        entry.fourcc = stream.wave.formatTag;
-        entry.version = 2;
-        entry.channelCount = stream.wave.channels;
-        entry.sampleSize = stream.wave.bitsPerSample;
-        entry.sampleRate = stream.wave.samplesPerSec;
-        entry.esds = std::make_unique<KM4FEsDescriptor>();
-    }
+        DescribeSound(track, stream.wave, stream.privateBytes);
     KM4FEsDescriptor& descriptor = *GetEntryEsDescriptor(track);
-    descriptor.decoderInfo = stream.privateBytes;
     descriptor.maxBitrate = descriptor.averageBitrate = m_file.maximumBitrate;
     KM4FMediaHeader& mdhd = *MediaHeader(track);
     mdhd.creationTime = mdhd.modificationTime = m_file.CreationTime();

@@ -300,29 +300,12 @@ KM4FError AviReader::CreateAviTrack(KM4FAviStream& stream, uint32_t slot)
     if (!track)
         return KM4F_Missing;
     if (isAudio)
-    {
-        KM4FAudioSampleEntry& entry = *AudioEntry(track);
-        entry.fourcc = stream.wave.formatTag;
-        entry.version = 2;
-        entry.channelCount = stream.wave.channels;
-        entry.sampleSize = stream.wave.bitsPerSample;
-        entry.sampleRate = stream.wave.samplesPerSec;
-        entry.esds = std::make_unique<KM4FEsDescriptor>();
-    }
+        DescribeSound(track, stream.wave, stream.privateBytes);
+    else if (isVideo)
+        DescribePicture(track, stream.bitmap.compression, stream.bitmap.width, stream.bitmap.height,
+                        stream.bitmap.bitCount, stream.privateBytes);
     else
-    {
-        const uint32_t width = isVideo ? stream.bitmap.width : m_header.width;
-        const uint32_t height = isVideo ? stream.bitmap.height : m_header.height;
-        track->tkhd->width = width << 16;
-        track->tkhd->height = height << 16;
-        KM4FVisualSampleEntry& entry = *VisualEntry(track);
-        entry.fourcc = isVideo ? stream.bitmap.compression : stream.handler;
-        entry.width = static_cast<uint16_t>(width);
-        entry.height = static_cast<uint16_t>(height);
-        entry.depth = isVideo ? stream.bitmap.bitCount : 24;
-        entry.esds = std::make_unique<KM4FEsDescriptor>();
-    }
-    GetEntryEsDescriptor(track)->decoderInfo = stream.privateBytes;
+        DescribePicture(track, stream.handler, m_header.width, m_header.height, 24, stream.privateBytes);
     stream.unit = isAudio ? stream.wave.blockAlign : stream.sampleSize > INT32_MAX ? 0 : stream.sampleSize;
     if (stream.flags & kStreamDisabled)
         track->tkhd->flags &= ~1u;

@@ -2,35 +2,10 @@
 #pragma once
 
 #include "Mp4/KM4FStream.h"
+#include "Mp4/KM4FStreamFormats.h"
 
 #include <algorithm>
 #include <span>
-
-struct KM4FBitmapInfo
-{
-    uint32_t size = 0;
-    uint32_t width = 0;
-    uint32_t height = 0; // without the sign that tells the order of the lines
-    uint16_t planes = 0;
-    uint16_t bitCount = 0;
-    uint32_t compression = 0; // first character in the top byte
-    uint32_t imageSize = 0;
-    uint32_t xPelsPerMeter = 0;
-    uint32_t yPelsPerMeter = 0;
-    uint32_t colorsUsed = 0;
-    uint32_t colorsImportant = 0;
-};
-
-struct KM4FWaveFormat
-{
-    uint16_t formatTag = 0;
-    uint16_t channels = 0;
-    uint32_t samplesPerSec = 0;
-    uint32_t averageBytesPerSec = 0;
-    uint16_t blockAlign = 0;
-    uint16_t bitsPerSample = 0;
-    uint16_t extraSize = 0;
-};
 
 class KM4FLittleEndian
 {
