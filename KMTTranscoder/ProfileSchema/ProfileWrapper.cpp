@@ -166,9 +166,7 @@ LONG CProfileWrapper::GetEncodingPass() const
         if (ReadField(m_pProfile.p, &mode, &IKMTranscoderProfileKavoDigital::GetRateControl) != S_FALSE)
             return IsEqualString(mode, L"2_pass") ? 2 : 1;
     }
-    LONG passes = 0;
-    if (m_pGenericProfile && SUCCEEDED(ReadProperty(*this, KMTAudioProperty::EncodingPass, 0, &passes)))
-        return passes; // sound formats have it with their stream
+    // Generic AAC profiles keep their passes under another name, with the sound: they always run one.
     return ReadValue<LONG>(*this, KMTGeneralProperty::EncodingPass, 0, 1,
                            &IKMTranscoderProfileWindowsMedia::GetEncodingPass,
                            &IKMTranscoderProfileWMV::GetEncodingPass, &IKMTranscoderProfileAAC::GetEncodingPass);

@@ -1,5 +1,7 @@
 #include "Tests/Items/ItemFixture.h"
 
+#include "Runtime/Foundation.h"
+
 #include <cmath>
 
 namespace
@@ -12,6 +14,61 @@ double GetLength(const std::string& path)
 {
     return static_cast<double>(DecodeSound(path, "s16le", "-ac 1 -ar 8000").size()) / 16000;
 }
+
+// A generic profile whose general section also asks for two passes, as none of the sound formats' own profiles does.
+class TwoPassProfile : public CComObjectRootEx<CComMultiThreadModel>,
+                       public IKMTranscoderProfileGeneric,
+                       public IKMProfilePropertyContainer
+{
+public:
+    BEGIN_COM_MAP(TwoPassProfile)
+    COM_INTERFACE_ENTRY(IKMTranscoderProfileGeneric)
+    COM_INTERFACE_ENTRY(IKMProfilePropertyContainer)
+    END_COM_MAP()
+    CComPtr<IKMTranscoderProfileGeneric> inner;
+    CComPtr<IKMProfilePropertyContainer> general; // the sound formats have no such section: any other one
+
+    HRESULT GetGeneralProperties(IKMProfilePropertyContainer** out) override
+    {
+        return CComPtr<IKMProfilePropertyContainer>(this).CopyTo(out);
+    }
+    HRESULT GetValue(BSTR name, VARIANT* value) override
+    {
+        return IsEqualString(name, KMTGeneralProperty::EncodingPass) ? CComVariant(LONGLONG{2}).Detach(value)
+                                                                     : general->GetValue(name, value);
+    }
+
+#define FORWARD(object, Method, Parameters, Arguments)                                                                 \
+    HRESULT Method Parameters override { return object->Method Arguments; }
+    FORWARD(inner, GetType, (BSTR * a), (a))
+    FORWARD(inner, GetDescription, (BSTR * a), (a))
+    FORWARD(inner, SetDescription, (BSTR a), (a))
+    FORWARD(inner, GetMaxVideoStreamCount, (LONG * a), (a))
+    FORWARD(inner, GetVideoStreamCount, (LONG * a), (a))
+    FORWARD(inner, AddVideoStream, (), ())
+    FORWARD(inner, RemoveVideoStream, (LONG a), (a))
+    FORWARD(inner, GetMaxAudioStreamCount, (LONG * a), (a))
+    FORWARD(inner, GetAudioStreamCount, (LONG * a), (a))
+    FORWARD(inner, AddAudioStream, (), ())
+    FORWARD(inner, RemoveAudioStream, (LONG a), (a))
+    FORWARD(inner, GetMaxSubpictureStreamCount, (LONG * a), (a))
+    FORWARD(inner, GetSubpictureStreamCount, (LONG * a), (a))
+    FORWARD(inner, AddSubpictureStream, (), ())
+    FORWARD(inner, RemoveSubpictureStream, (LONG a), (a))
+    FORWARD(inner, GetVideoStreamProperties, (LONG a, IKMProfilePropertyContainer** b), (a, b))
+    FORWARD(inner, GetAudioStreamProperties, (LONG a, IKMProfilePropertyContainer** b), (a, b))
+    FORWARD(inner, GetSubpictureStreamProperties, (LONG a, IKMProfilePropertyContainer** b), (a, b))
+    FORWARD(inner, SaveToXml, (BSTR * a), (a))
+    FORWARD(general, GetCount, (LONG * a), (a))
+    FORWARD(general, GetName, (LONG a, BSTR* b), (a, b))
+    FORWARD(general, HasProperty, (BSTR a, VARIANT_BOOL* b), (a, b))
+    FORWARD(general, IsReadOnly, (BSTR a, VARIANT_BOOL* b), (a, b))
+    FORWARD(general, SetValue, (BSTR a, VARIANT b), (a, b))
+    FORWARD(general, GetValueType, (BSTR a, BSTR* b), (a, b))
+    FORWARD(general, GetSchemaRestriction, (BSTR a, IKMProfilePropertyValues** b), (a, b))
+    FORWARD(general, GetEffectiveRestriction, (BSTR a, IKMProfilePropertyValues** b), (a, b))
+#undef FORWARD
+};
 } // namespace
 
 TEST_F(ItemTest, ConvertsToEverySoundFormatWithTheTagsOfTheSource)
@@ -157,10 +214,14 @@ TEST_F(ItemTest, EncodesAacInTwoPasses)
 {
     folder.Make("song.wav", "-f lavfi -i sine=duration=4 -metadata title=Tone");
     ASSERT_EQ(Add(folder.WidePath("song.wav")), S_OK);
-    const auto profile = SetProfile(GetItem(), KMT_PROFILETYPE_AUDIO_AAC);
-    CComPtr<IKMProfilePropertyContainer> sound;
-    ASSERT_EQ(profile->GetAudioStreamProperties(0, &sound), S_OK);
-    ASSERT_EQ(sound->SetValue(CComBSTR(KMTAudioProperty::EncodingPass), CComVariant(LONGLONG{2})), S_OK);
+    CComObject<TwoPassProfile>* made = nullptr;
+    ASSERT_EQ(CComUtils::CreateComObject(&made), S_OK);
+    CComPtr<CComObject<TwoPassProfile>> profile;
+    profile.Attach(made);
+    profile->inner = SetProfile(GetItem(), KMT_PROFILETYPE_AUDIO_AAC);
+    ASSERT_EQ(profile->inner->GetAudioStreamProperties(0, &profile->general), S_OK);
+    ASSERT_EQ(GetOption<IKMTranscoderOptionGenericProfile>(GetItem(), KMT_OPTION_GENERICPROFILE)->SetProfile(profile.p),
+              S_OK);
     GetOption<IKMTranscoderOptionRange>(GetItem(), KMT_OPTION_RANGE)->SetRange(10'000'000, 30'000'000);
 
     const auto countPassFiles = [] {
