@@ -27,19 +27,19 @@ protected:
         ASSERT_EQ(transcoder->GetSource(&source), S_OK);
         ASSERT_EQ(source->GetConfigurator(CComBSTR(KMT_CONFIGURATOR_SOURCE_FILESLIST), &value), S_OK);
         ASSERT_EQ(CComUtils::CopyVariantToComPointer(&value, &files), S_OK);
-        SetTargetFolder("out");
+        std::filesystem::create_directory(folder.Path("out"));
+        SetTargetFolder(CComBSTR(folder.WidePath("out")));
     }
 
-    void SetTargetFolder(const std::string& name)
+    void SetTargetFolder(BSTR newPath)
     {
-        std::filesystem::create_directory(folder.Path(name));
         CComPtr<IKMTranscoderTarget> target;
         CComPtr<IKMTranscoderConfiguratorFolderPath> path;
         CComVariant value;
         ASSERT_EQ(transcoder->GetTarget(&target), S_OK);
         ASSERT_EQ(target->GetConfigurator(CComBSTR(KMT_CONFIGURATOR_FOLDERPATH), &value), S_OK);
         ASSERT_EQ(CComUtils::CopyVariantToComPointer(&value, &path), S_OK);
-        ASSERT_EQ(path->SetFolderPath(CComBSTR(folder.WidePath(name))), S_OK);
+        ASSERT_EQ(path->SetFolderPath(newPath), S_OK);
     }
     // A sine of its own pitch, so that files can be told apart.
     std::string MakeSound(const std::string& name, int frequency = 440, double seconds = 0.5)
@@ -195,13 +195,7 @@ TEST_F(FileTranscoder, RefusesAStartWithoutTargetOrSource)
     EXPECT_EQ(transcoder->StartTranscoder(), E_FAIL);
 
     AddAsWave(folder.Path("a.wav"));
-    CComPtr<IKMTranscoderConfiguratorFolderPath> path;
-    CComPtr<IKMTranscoderTarget> target;
-    CComVariant value;
-    ASSERT_EQ(transcoder->GetTarget(&target), S_OK);
-    ASSERT_EQ(target->GetConfigurator(CComBSTR(KMT_CONFIGURATOR_FOLDERPATH), &value), S_OK);
-    ASSERT_EQ(CComUtils::CopyVariantToComPointer(&value, &path), S_OK);
-    ASSERT_EQ(path->SetFolderPath(nullptr), S_OK);
+    SetTargetFolder(nullptr);
     EXPECT_EQ(transcoder->StartTranscoder(), E_FAIL);
     EXPECT_EQ(events->Take(), Events{});
 
