@@ -42,6 +42,7 @@ struct IKMCFEventHandler : IUnknown
     virtual HRESULT Reserved4() { return E_NOTIMPL; }
     virtual HRESULT Reserved5() { return E_NOTIMPL; }
     // Called on the thread that raises the event, which waits for it. Query the event for IKMCFNamedEvent.
+    // Of all events, only Completed may release the last reference to the transcoder.
     virtual HRESULT OnEvent(IKMCFEvent* pEvent) = 0;
 };
 

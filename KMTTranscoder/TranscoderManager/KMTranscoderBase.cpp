@@ -350,7 +350,10 @@ void CKMTranscoderBase::JobStarterThread()
         JobThread(job.get());
     }
     KM_LOG(Info, L"All jobs finished, elapsed time: %d ms.", static_cast<LONG>(GetTickCount() - start));
-    OnFinishTranscode();
+    Guarded([this] {
+        OnFinishTranscode();
+        return S_OK;
+    });
     if (IsAbortRequested())
         m_subscriptionManager.RaiseNamedEvent(KMT_EVENT_ABORTED);
     SetRun(Run::None);

@@ -11,7 +11,7 @@ namespace
 // Reports the average of its children.
 constexpr double NoProgress = -1.0;
 
-// Failures of a job that only a graph knows are told by this number, which has no name: the client stopped the item.
+// The code of an item that the client stopped; it has no name.
 constexpr KMT_Error ItemAborted = static_cast<KMT_Error>(4);
 
 // What a node without a state of its own has to say about its children.

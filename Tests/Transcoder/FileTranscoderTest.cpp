@@ -2,6 +2,7 @@
 #include "Interfaces/KMTProfiles.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "Tests/Support/MediaGraph.h"
+#include "Tests/Support/RecordingLogger.h"
 
 #include <algorithm>
 #include <condition_variable>
@@ -303,6 +304,25 @@ TEST_F(FileTranscoder, PausesResumesAndCancels)
     Run();
     EXPECT_EQ(Results(), Names{"Finished"});
     EXPECT_TRUE(DecodeSound(target) == DecodeSound(folder.Path("long.flac"), "s16le", "-af atrim=10:30"));
+}
+
+TEST_F(FileTranscoder, LogsWhatFails)
+{
+    const RecordingLogger logger;
+    AddAsWave(MakeSound("a.flac"));
+    RecordingLogger::OnNewThread([&] { EXPECT_TRUE(FAILED(Add(folder.Path("missing.wav")))); });
+    std::filesystem::remove(folder.Path("a.flac"));
+    Run();
+    std::vector<std::wstring> lines;
+    for (const LogLine& line : logger.service->lines)
+        if (line.file.starts_with(L"TranscoderManager") && line.severity == 3)
+            lines.push_back(line.function + L": " + line.message.substr(line.message.rfind(L"from call ")));
+    EXPECT_EQ(lines, (std::vector<std::wstring>{
+                         L"CKMTranscoderFile::AddFile: from call "
+                         L"m_pRootFileItem->AddChildItemConfigurator(lInsertBefore, bstrUri)",
+                         L"CTranscoderJobFile::OnBeginTranscode: from call m_pItemProcessorFile->CreateGraph()",
+                         L"CKMTranscoderBase::JobThread: from call job->OnBeginTranscode( bSkipThisJob )",
+                     }));
 }
 
 TEST_F(FileTranscoder, WritesToAStream)
