@@ -7,7 +7,7 @@ HRESULT CTranscoderGraphJob::BeginTranscode(bool* bSkipThisJob,
                                             const std::function<ProcessorPtr(const wchar_t* path)>& makeProcessor,
                                             const wchar_t* createGraphText, const std::source_location& caller)
 {
-    HRESULT hr = Guarded([&] {
+    const HRESULT hr = Guarded([&] {
         KM_TRY(m_pExistingTargets->ResolveExistingTarget(m_target.m_strPath, bSkipThisJob, m_pProgress));
         if (*bSkipThisJob)
             return S_OK;
@@ -24,6 +24,14 @@ HRESULT CTranscoderGraphJob::BeginTranscode(bool* bSkipThisJob,
     return hr;
 }
 
+HRESULT CTranscoderGraphJob::RunGraph(IKMTranscoderController* pTranscoderController)
+{
+    const auto& pItemProcessor = m_pItemProcessor;
+    KM_CHECK_CALL(pItemProcessor->StartGraph());
+    KM_CHECK_CALL(pItemProcessor->WaitForGraphStop(pTranscoderController));
+    return S_OK;
+}
+
 HRESULT CTranscoderGraphJob::OnTranscode(IKMTranscoderController* pTranscoderController)
 {
     const auto& pItemProcessor = m_pItemProcessor;
@@ -33,18 +41,16 @@ HRESULT CTranscoderGraphJob::OnTranscode(IKMTranscoderController* pTranscoderCon
     KM_CHECK_POINTER(pTranscoderController);
 
     pProgress->SetJobState(TranscoderJobState_Running);
-    HRESULT hr = KM_CALL(pItemProcessor->StartGraph());
-    if (SUCCEEDED(hr))
-        hr = KM_CALL(pItemProcessor->WaitForGraphStop(pTranscoderController));
+    const HRESULT hr = Guarded([&] { return RunGraph(pTranscoderController); });
     if (FAILED(hr))
     {
         pProgress->SetErrorCode(HasEnoughDiskSpace(m_target.GetWritePath().c_str()) ? KMT_Error_CannotUseSource
                                                                                     : KMT_Error_NotEnoughSpace);
         pProgress->SetJobState(TranscoderJobState_Failed);
-        return hr;
     }
-    pProgress->SetJobState(pTranscoderController->IsAbortRequested() ? TranscoderJobState_Aborted
-                                                                     : TranscoderJobState_Finished);
+    else
+        pProgress->SetJobState(pTranscoderController->IsAbortRequested() ? TranscoderJobState_Aborted
+                                                                         : TranscoderJobState_Finished);
     return hr;
 }
 
@@ -60,7 +66,7 @@ HRESULT CTranscoderGraphJob::DeleteGraph()
 
 HRESULT CTranscoderGraphJob::OnFinishTranscode()
 {
-    HRESULT hr = DeleteGraph();
+    HRESULT hr = Guarded([this] { return DeleteGraph(); });
     m_pItemProcessor.reset(); // whatever went wrong, nobody writes to the target from now on
 
     TranscoderJobState state = TranscoderJobState_Pending;

@@ -49,6 +49,7 @@ protected:
                            const std::source_location& caller = std::source_location::current());
 
 private:
+    HRESULT RunGraph(IKMTranscoderController* pTranscoderController);
     HRESULT DeleteGraph();
 
     CTargetFile m_target;
