@@ -126,6 +126,13 @@ public:
     }
     IParamSet* Set() const { return m_set; }
     IBaseFilter* Filter() const { return m_renderer; }
+    // The size and rate of the source.
+    void KeepShape() const
+    {
+        SetNumber(m_set, "video.size.width", "video.resize.0", 0, VT_UI4);
+        SetNumber(m_set, "video.size.height", "video.resize.0", 0, VT_UI4);
+        SetNumber(m_set, "video.time.resolution", "video.framerate.0", 0, VT_UI4);
+    }
 
     // All streams of a file, decoded, in their order.
     HRESULT Connect(const std::string& path, REFCLSID splitter = CLSID_KavoMKVSplitter)
@@ -210,9 +217,7 @@ TEST_P(RendererTargets, HoldsPictureAndSound)
     Rendering job(target.profile);
     SetText(job.Set(), "video.stream.codec.0", "filtergraph", WideFromUtf8(target.video));
     SetText(job.Set(), "audio.stream.codec.0", "filtergraph", WideFromUtf8(target.audio));
-    for (const char* const size : {"video.size.width", "video.size.height"})
-        SetNumber(job.Set(), size, "video.resize.0", 0, VT_UI4);
-    SetNumber(job.Set(), "video.time.resolution", "video.framerate.0", 0, VT_UI4);
+    job.KeepShape();
     ASSERT_EQ(job.Connect(source), S_OK);
     const std::string path = folder.Path(target.name);
     ASSERT_EQ(job.Run(path), S_OK);
@@ -238,6 +243,65 @@ INSTANTIATE_TEST_SUITE_P(
                     TargetCase{"avc_ac3.avi", Avi, "avc", "ac3", "h264,320,240,25/1\nac3,0/0"},
                     TargetCase{"h263_pcm.avi", AviH263, "", "pcm", "h263,320,240,25/1\npcm_s16le,0/0"},
                     TargetCase{"avc_mp3.flv", Flv, "", "mp3", "h264,320,240,25/1\nmp3,0/0"}),
+    [](const auto& test) {
+        std::string name = test.param.name;
+        std::ranges::replace(name, '.', '_');
+        return name;
+    });
+
+struct SourceCase
+{
+    const char* name;
+    const char* options;
+    CLSID splitter;
+    const char* facts; // width, height, display aspect and rate of what comes out
+    const char* input = Clip;
+};
+class RendererSources : public testing::TestWithParam<SourceCase>
+{
+};
+
+// Whatever it was, it comes out upright, in its shape, at its rate and in step.
+TEST_P(RendererSources, BecomeMp4)
+{
+    const SourceCase& source = GetParam();
+    const MediaFolder folder;
+    const std::string path = folder.Make(source.name, std::string(source.input) + source.options);
+    Rendering job;
+    job.KeepShape();
+    ASSERT_EQ(job.Connect(path, source.splitter), S_OK);
+    const std::string out = folder.Path("out.mp4");
+    ASSERT_EQ(job.Run(out), S_OK);
+    EXPECT_EQ(AskAbout(out, "stream=width,height,display_aspect_ratio,r_frame_rate -select_streams v"), source.facts);
+    ExpectInStep(out);
+    ExpectColor(GetColor(out), {0x20, 0x40, 0x60});
+}
+INSTANTIATE_TEST_SUITE_P(
+    Formats, RendererSources,
+    testing::Values(
+        SourceCase{"avc.mp4", "-c:v libx264 -c:a aac", CLSID_KavoMP4Splitter, "320,240,4:3,25/1"},
+        SourceCase{"odd.mkv", "-vf scale=321:241,setsar=1 -pix_fmt yuv444p -c:v libx264 -c:a aac",
+                   CLSID_KavoMKVSplitter, "320,240,4:3,25/1"},
+        SourceCase{"hevc_turned.mp4",
+                   "-c:v libx265 -preset ultrafast -x265-params log-level=none -c:a aac",
+                   CLSID_KavoMP4Splitter, "240,320,3:4,25/1"},
+        SourceCase{"changing_rate.mkv",
+                   "-vf \"select='not(gt(t,1)*lt(t,3)*mod(n,3))'\" -vsync vfr -c:v libx264 -c:a aac",
+                   CLSID_KavoMKVSplitter, "320,240,4:3,25/1"},
+        SourceCase{"mpeg4.avi", "-c:v mpeg4 -c:a libmp3lame", CLSID_AviSplitter, "320,240,4:3,25/1"},
+        SourceCase{"mpeg2_interlaced.mpg",
+                   "-vf scale=720:576,setsar=64/45,setfield=tff -c:v mpeg2video -flags +ilme+ildct -b:v 4M -c:a mp2",
+                   CLSID_KavoMPEG2Splitter, "720,576,16:9,25/1"},
+        SourceCase{"ntsc.ts", "-r 30000/1001 -c:v mpeg2video -b:v 4M -c:a ac3", CLSID_KavoMPEG2Splitter,
+                   "320,240,4:3,30000/1001"},
+        SourceCase{"vp9.webm", "-c:v libvpx-vp9 -deadline realtime -cpu-used 8 -c:a libvorbis", CLSID_KavoMKVSplitter,
+                   "320,240,4:3,25/1"},
+        SourceCase{"mjpeg_full_range.mov", "-c:v mjpeg -pix_fmt yuvj420p -q:v 2 -c:a pcm_s16le", CLSID_KavoMP4Splitter,
+                   "320,240,4:3,25/1"},
+        SourceCase{"hd.mkv",
+                   "-vf scale=1280:720:out_color_matrix=bt709:out_range=pc,setsar=1,format=yuv420p -color_range pc "
+                   "-colorspace bt709 -c:v libx264 -preset ultrafast -c:a aac",
+                   CLSID_KavoMKVSplitter, "1280,720,16:9,25/1"}),
     [](const auto& test) {
         std::string name = test.param.name;
         std::ranges::replace(name, '.', '_');
