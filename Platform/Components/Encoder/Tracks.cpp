@@ -8,12 +8,13 @@
 namespace Encoder
 {
 // ----------------------------------------------------------------------------------------------------------- target
-HRESULT TrackTarget::AddStream(const AVCodecContext& codec, unsigned code, const TrackTexts& texts, int* stream)
+HRESULT TrackTarget::AddStream(const AVCodecContext& codec, AVRational timeBase, unsigned code, const TrackTexts& texts,
+                               int* stream)
 {
     CStreamParameters parameters;
     Media::Check(avcodec_parameters_from_context(parameters.Get(), &codec));
     parameters->codec_tag = code;
-    return AddStream(*parameters, codec.time_base, texts, stream);
+    return AddStream(*parameters, timeBase, texts, stream);
 }
 
 HRESULT TrackTarget::AddStream(const AVCodecParameters& parameters, AVRational timeBase, const TrackTexts& texts,
@@ -78,7 +79,7 @@ public:
             hr = m_encoder.Open(usual, plan.result);
         }
         if (SUCCEEDED(hr))
-            hr = target.AddStream(m_encoder.Codec(), plan.code, {}, &m_stream);
+            hr = target.AddStream(m_encoder.Codec(), m_encoder.TimeBase(), plan.code, {}, &m_stream);
         if (FAILED(hr))
             AtlThrow(hr);
         m_queue.SetState(State_Running);
@@ -166,7 +167,7 @@ public:
     {
         HRESULT hr = m_encoder.Open(plan.encoder, plan.format, plan.encoder.bits);
         if (SUCCEEDED(hr))
-            hr = target.AddStream(m_encoder.Codec(), 0, texts, &m_stream);
+            hr = target.AddStream(m_encoder.Codec(), m_encoder.TimeBase(), 0, texts, &m_stream);
         if (FAILED(hr))
             AtlThrow(hr);
     }
@@ -285,7 +286,7 @@ public:
     TextTrack(TrackTarget& target, const MediaStream& stream, AVCodecID codec, const TrackTexts& texts)
         : m_target(target), m_text(*stream.parameters, stream.timeBase, codec)
     {
-        const HRESULT hr = target.AddStream(m_text.Target(), 0, texts, &m_stream);
+        const HRESULT hr = target.AddStream(m_text.Target(), m_text.Target().time_base, 0, texts, &m_stream);
         if (FAILED(hr))
             AtlThrow(hr);
     }

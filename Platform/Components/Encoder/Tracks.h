@@ -18,8 +18,8 @@ public:
     TrackTarget(Media::FileMuxer* muxer, std::atomic<REFERENCE_TIME>& position) : m_muxer(muxer), m_position(position)
     {
     }
-    HRESULT AddStream(const AVCodecContext& codec, unsigned code, const std::pair<std::wstring, std::wstring>& texts,
-                      int* stream);
+    HRESULT AddStream(const AVCodecContext& codec, AVRational timeBase, unsigned code,
+                      const std::pair<std::wstring, std::wstring>& texts, int* stream);
     HRESULT AddStream(const AVCodecParameters& parameters, AVRational timeBase,
                       const std::pair<std::wstring, std::wstring>& texts, int* stream);
     HRESULT Write(int stream, PacketPtr packet, AVRational timeBase);

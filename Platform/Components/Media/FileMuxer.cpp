@@ -78,6 +78,8 @@ HRESULT FileMuxer::AddStream(const AVCodecParameters& parameters, AVRational tim
             av_dict_set(&added->metadata, "language", language.c_str(), 0);
         if (!name.empty())
             av_dict_set(&added->metadata, "title", name.c_str(), 0);
+        if (!name.empty() && HasFlags()) // where players look in MP4 and its family
+            av_dict_set(&added->metadata, "handler_name", name.c_str(), 0);
         *stream = added->index;
         return S_OK;
     });

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <sstream>
+#include <fstream>
+#include <map>
 
 namespace Media
 {
@@ -33,7 +34,7 @@ const CodecRow* FindRow(AVCodecID codec)
     return row == std::end(Codecs) ? nullptr : row;
 }
 
-constexpr int64_t FinestTick = 60000; // some codecs take no more than 65535 in a second
+constexpr int64_t FinestTick = 90000;
 
 // Times fall on whole ticks at a known rate, and other times are near enough to one.
 AVRational GetTimeBase(AVRational rate, bool hasFixedRate)
@@ -63,6 +64,73 @@ std::string Escape(const std::string& value)
 }
 } // namespace
 
+// Two passes for encoders that go by a quantiser: the first one notes what each picture takes at a middling one, the
+// second chooses the one at which all of them come to the bitrate, and corrects itself on the way.
+class PassStatistics
+{
+public:
+    static constexpr double FirstQuantiser = 5;
+
+    PassStatistics(const std::string& path, int pass, double bitsOfPicture)
+    {
+        if (pass == 1)
+        {
+            m_out.open(path, std::ios::binary | std::ios::trunc);
+            return;
+        }
+        std::ifstream in(path, std::ios::binary);
+        for (size_t number = 0, size = 0; in >> number >> size && number < MostPictures;)
+        {
+            m_sizes.resize(std::max(m_sizes.size(), number + 1));
+            m_sizes[number] = static_cast<double>(size) * 8;
+            m_left += m_sizes[number];
+        }
+        m_budget = bitsOfPicture * static_cast<double>(m_sizes.size());
+        m_last = GetQuantiser();
+    }
+
+    double Choose(int64_t number)
+    {
+        if (m_sizes.empty())
+            return FirstQuantiser;
+        const double chosen = m_last = std::clamp(GetQuantiser(), m_last / 1.1, m_last * 1.1);
+        const double size = static_cast<size_t>(number) < m_sizes.size() ? m_sizes[static_cast<size_t>(number)] : 0;
+        m_left -= size;
+        m_budget -= size * FirstQuantiser / chosen;
+        m_expected[number] = size * FirstQuantiser / chosen;
+        return chosen;
+    }
+    HRESULT Note(int64_t number, int size)
+    {
+        if (m_out.is_open())
+        {
+            m_out << number << ' ' << size << '\n';
+            return m_out ? S_OK : HRESULT_FROM_WIN32(ERROR_WRITE_FAULT);
+        }
+        if (const auto expected = m_expected.extract(number))
+            m_budget += expected.mapped() - size * 8.0;
+        return S_OK;
+    }
+
+private:
+    static constexpr size_t MostPictures = 100'000'000;
+
+    double GetQuantiser() const
+    {
+        return m_budget > 0 ? std::clamp(FirstQuantiser * m_left / m_budget, 2.0, 31.0) : 31;
+    }
+
+    std::ofstream m_out;
+    std::vector<double> m_sizes; // bits of each picture in the first pass
+    double m_left = 0;           // the same of all that are still to come
+    double m_budget = 0;         // bits for them
+    double m_last = FirstQuantiser;
+    std::map<int64_t, double> m_expected; // bits of those inside the encoder
+};
+
+PictureEncoder::PictureEncoder() = default;
+PictureEncoder::~PictureEncoder() = default;
+
 AVPixelFormat PictureEncoder::GetPixelFormat(AVCodecID codec)
 {
     const CodecRow* row = FindRow(codec);
@@ -78,9 +146,10 @@ void PictureEncoder::Close()
 {
     m_codec.reset();
     m_ready.clear();
-    m_statisticsIn.clear();
-    m_statisticsOut.close();
+    m_statistics.reset();
     m_first = m_last = AV_NOPTS_VALUE;
+    m_count = 0;
+    m_times.clear();
 }
 
 HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const PictureFormat& format)
@@ -104,8 +173,10 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
         context->color_primaries = format.colors.primaries;
         context->color_trc = format.colors.transfer;
         context->colorspace = format.colors.matrix;
-        context->time_base = GetTimeBase(format.frameRate, settings.hasFixedRate);
         context->framerate = format.frameRate.num > 0 ? format.frameRate : AVRational{25, 1};
+        m_timeBase = GetTimeBase(format.frameRate, settings.hasFixedRate);
+        m_isNumbered = !row || !row->parameters;
+        context->time_base = m_isNumbered ? av_inv_q(context->framerate) : m_timeBase;
         context->thread_count = settings.threads;
         context->gop_size = settings.longestGop;
         context->max_b_frames = settings.longestBRun;
@@ -148,13 +219,21 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
         // Without the usual encoder its words mean nothing.
         std::string words = isUsual ? settings.options : "";
         const auto addWords = [&](const std::string& more) { words += (words.empty() ? "" : ":") + more; };
-        if (settings.pass)
-            SetStatistics(*context, settings, options);
-        if (std::string_view(codec->name) == "libx265")
-        {
+        const std::string name = codec->name, statistics = Utf8FromWide(settings.statistics);
+        if (name == "libx265")
             addWords("log-level=none");
-            if (settings.pass)
-                addWords(FormatNarrow("pass=%d:stats=", settings.pass) + Escape(Utf8FromWide(settings.statistics)));
+        if (settings.pass && name == "libx265")
+            addWords(FormatNarrow("pass=%d:stats=", settings.pass) + Escape(statistics));
+        else if (settings.pass && name == "libx264")
+        {
+            context->flags |= settings.pass == 1 ? AV_CODEC_FLAG_PASS1 : AV_CODEC_FLAG_PASS2;
+            options.Set("stats", statistics.c_str());
+        }
+        else if (settings.pass && m_isNumbered)
+        {
+            const double bits = static_cast<double>(context->bit_rate) / av_q2d(context->framerate);
+            m_statistics = std::make_unique<PassStatistics>(statistics, settings.pass, bits);
+            context->flags |= AV_CODEC_FLAG_QSCALE;
         }
         if (isUsual && row->parameters)
             options.Set(row->parameters, words.c_str());
@@ -166,30 +245,10 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
             Close();
             return HResultFromAv(code);
         }
-        m_duration = std::max<int64_t>(1, av_rescale_q(1, av_inv_q(context->framerate), context->time_base));
+        m_duration = std::max<int64_t>(1, av_rescale_q(1, av_inv_q(context->framerate), m_timeBase));
         m_codec = std::move(context);
         return S_OK;
     });
-}
-
-// x264 and x265 keep their files themselves, the others hand out and take a text.
-void PictureEncoder::SetStatistics(AVCodecContext& context, const PictureEncoderSettings& settings, Dictionary& options)
-{
-    const std::string path = Utf8FromWide(settings.statistics);
-    const std::string_view name = context.codec->name;
-    if (name != "libx265")
-        context.flags |= settings.pass == 1 ? AV_CODEC_FLAG_PASS1 : AV_CODEC_FLAG_PASS2;
-    if (name == "libx264")
-        options.Set("stats", path.c_str());
-    else if (name != "libx265" && settings.pass == 1)
-        m_statisticsOut.open(path, std::ios::binary | std::ios::trunc);
-    else if (name != "libx265")
-    {
-        std::ostringstream text;
-        text << std::ifstream(path, std::ios::binary).rdbuf();
-        m_statisticsIn = text.str();
-        context.stats_in = m_statisticsIn.data();
-    }
 }
 
 // Many containers count in milliseconds: a picture that is off by no more than that stands where the rate has it.
@@ -197,13 +256,13 @@ int64_t PictureEncoder::GetTime(int64_t time, AVRational timeBase)
 {
     if (time == AV_NOPTS_VALUE)
         return m_last == AV_NOPTS_VALUE ? 0 : m_last + m_duration;
-    int64_t ticks = av_rescale_q(time, timeBase, m_codec->time_base);
+    int64_t ticks = av_rescale_q(time, timeBase, m_timeBase);
     if (m_first == AV_NOPTS_VALUE)
         m_first = std::max<int64_t>(0, ticks);
     const AVRational onePicture = av_inv_q(m_codec->framerate);
-    const int64_t count = av_rescale_q(ticks - m_first, m_codec->time_base, onePicture);
-    const int64_t even = m_first + av_rescale_q(count, onePicture, m_codec->time_base);
-    const int64_t tolerance = av_rescale_q(1, {1, 900}, m_codec->time_base);
+    const int64_t count = av_rescale_q(ticks - m_first, m_timeBase, onePicture);
+    const int64_t even = m_first + av_rescale_q(count, onePicture, m_timeBase);
+    const int64_t tolerance = av_rescale_q(1, {1, 900}, m_timeBase);
     return std::abs(even - ticks) <= tolerance ? even : ticks;
 }
 
@@ -220,8 +279,15 @@ HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
             if (m_last != AV_NOPTS_VALUE && picture->pts <= m_last) // two at one time: the first one stays
                 return S_OK;
             m_last = picture->pts;
+            if (m_isNumbered)
+            {
+                m_times.push_back(picture->pts);
+                picture->pts = m_count++;
+            }
             picture->pict_type = AV_PICTURE_TYPE_NONE; // the encoder decides
-            picture->quality = 0;
+            picture->quality = m_codec->global_quality;
+            if (m_statistics)
+                picture->quality = static_cast<int>(std::lround(m_statistics->Choose(picture->pts) * FF_QP2LAMBDA));
         }
         for (;;)
         {
@@ -240,21 +306,36 @@ HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
     });
 }
 
+int64_t PictureEncoder::GetNumberedTime(int64_t number) const
+{
+    const int64_t oldest = m_count - static_cast<int64_t>(m_times.size());
+    return number < oldest ? m_times.front() - (oldest - number) * m_duration
+                           : m_times[static_cast<size_t>(std::min(number, m_count - 1) - oldest)];
+}
+
 HRESULT PictureEncoder::Receive(PacketPtr* packet)
 {
     PacketPtr received = NewPacket();
     const int code = avcodec_receive_packet(m_codec.get(), received.get());
-    if (m_statisticsOut.is_open() && m_codec->stats_out && code >= 0)
-    {
-        m_statisticsOut << m_codec->stats_out;
-        if (!m_statisticsOut)
-            return HRESULT_FROM_WIN32(ERROR_WRITE_FAULT);
-    }
     if (code == AVERROR(EAGAIN) || code == AVERROR_EOF)
         return S_FALSE;
     Check(code);
-    if (!received->duration)
-        received->duration = m_duration;
+    if (m_statistics)
+    {
+        const HRESULT hr = m_statistics->Note(received->pts, received->size);
+        if (FAILED(hr))
+            return hr;
+    }
+    if (m_isNumbered)
+    {
+        // Packets come in the order of their dts: what is older isn't asked for any more.
+        const int64_t oldest = std::max(received->dts, m_count - static_cast<int64_t>(m_times.size()));
+        received->pts = GetNumberedTime(received->pts);
+        received->dts = GetNumberedTime(received->dts);
+        while (m_times.size() > 1 && m_count - static_cast<int64_t>(m_times.size()) < oldest)
+            m_times.pop_front();
+    }
+    received->duration = m_duration;
     *packet = std::move(received);
     return S_OK;
 }

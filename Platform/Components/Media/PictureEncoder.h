@@ -4,8 +4,6 @@
 
 #include "PictureChain.h"
 
-#include <fstream>
-
 namespace Media
 {
 struct PictureEncoderSettings
@@ -34,11 +32,14 @@ struct PictureEncoderSettings
 class PictureEncoder
 {
 public:
+    PictureEncoder();
+    ~PictureEncoder();
+
     // format: the pictures that will come. See GetPixelFormat and GetSizeStep.
     HRESULT Open(const PictureEncoderSettings& settings, const PictureFormat& format);
     HRESULT Put(const AVFrame* frame, AVRational timeBase); // null: the end
     HRESULT Take(PacketPtr* packet);                        // S_FALSE: none now
-    AVRational TimeBase() const { return m_codec->time_base; }
+    AVRational TimeBase() const { return m_timeBase; }      // of the packets
     const AVCodecContext& Codec() const { return *m_codec; }
     bool IsOpen() const { return m_codec != nullptr; }
     void Close();
@@ -49,14 +50,18 @@ public:
 
 private:
     int64_t GetTime(int64_t time, AVRational timeBase);
+    int64_t GetNumberedTime(int64_t number) const;
     HRESULT Receive(PacketPtr* packet);
-    void SetStatistics(AVCodecContext& context, const PictureEncoderSettings& settings, Dictionary& options);
 
     CodecPtr m_codec;
     std::deque<PacketPtr> m_ready;
-    int64_t m_first = AV_NOPTS_VALUE, m_last = AV_NOPTS_VALUE; // times of pictures, in the codec's time base
+    AVRational m_timeBase{1, 25};
+    int64_t m_first = AV_NOPTS_VALUE, m_last = AV_NOPTS_VALUE; // times of pictures
     int64_t m_duration = 0;                                    // of one picture
-    std::string m_statisticsIn;                                // the codec reads it while it works
-    std::ofstream m_statisticsOut;
+    // Some codecs reckon with one picture a tick: they get numbers, and their packets get the times back.
+    bool m_isNumbered = false;
+    int64_t m_count = 0;
+    std::deque<int64_t> m_times;                        // of the latest numbers
+    std::unique_ptr<class PassStatistics> m_statistics; // null: one pass, or the encoder has its own
 };
 } // namespace Media

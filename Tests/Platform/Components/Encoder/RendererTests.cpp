@@ -144,10 +144,17 @@ public:
         CComPtr<IPin> pin;
         for (int i = 0; SUCCEEDED(hr) && (pin = graph.GetPin(source, PINDIR_OUTPUT, i)); ++i)
         {
-            const GUID major = graph.GetType(pin).majortype;
-            if (major == MEDIATYPE_Video || major == MEDIATYPE_Audio)
+            const CMediaType type = graph.GetType(pin);
+            const WCHAR *language = nullptr, *name = nullptr;
+            if (const CComQIPtr<KavoDigital::IKDLanguage> texts(pin); texts)
+                texts->GetLanguage(&language, &name);
+            if (type.majortype == MEDIATYPE_Video ||
+                (type.majortype == MEDIATYPE_Audio && !(passesThrough && type.subtype == MEDIASUBTYPE_WAVE_AC3)))
                 pin = Decode(graph.Get(), pin);
-            hr = pin ? graph->ConnectDirect(pin, GetFreeInput(), nullptr) : E_FAIL;
+            const CComPtr<IPin> input = GetFreeInput();
+            hr = pin ? graph->ConnectDirect(pin, input, nullptr) : E_FAIL;
+            if (SUCCEEDED(hr))
+                hr = CComQIPtr<KavoDigital::IKDLanguage>(input)->SetLanguage(language, name);
         }
         return hr;
     }
@@ -158,6 +165,7 @@ public:
     }
 
     MediaGraph graph;
+    bool passesThrough = false; // AC-3
 
 private:
     CComPtr<IPin> GetFreeInput()
@@ -254,8 +262,8 @@ struct SourceCase
     const char* name;
     const char* options;
     CLSID splitter;
-    const char* facts; // width, height, display aspect and rate of what comes out
-    const char* input = Clip;
+    const char* facts;           // width, height, display aspect and rate of what comes out
+    const char* again = nullptr; // for a copy of the file, which is taken then
 };
 class RendererSources : public testing::TestWithParam<SourceCase>
 {
@@ -266,7 +274,9 @@ TEST_P(RendererSources, BecomeMp4)
 {
     const SourceCase& source = GetParam();
     const MediaFolder folder;
-    const std::string path = folder.Make(source.name, std::string(source.input) + source.options);
+    std::string path = folder.Make(source.name, std::string(Clip) + source.options);
+    if (source.again)
+        path = folder.Make(std::string("again_") + source.name, "-i '" + path + "' -c copy " + source.again);
     Rendering job;
     job.KeepShape();
     ASSERT_EQ(job.Connect(path, source.splitter), S_OK);
@@ -282,9 +292,8 @@ INSTANTIATE_TEST_SUITE_P(
         SourceCase{"avc.mp4", "-c:v libx264 -c:a aac", CLSID_KavoMP4Splitter, "320,240,4:3,25/1"},
         SourceCase{"odd.mkv", "-vf scale=321:241,setsar=1 -pix_fmt yuv444p -c:v libx264 -c:a aac",
                    CLSID_KavoMKVSplitter, "320,240,4:3,25/1"},
-        SourceCase{"hevc_turned.mp4",
-                   "-c:v libx265 -preset ultrafast -x265-params log-level=none -c:a aac",
-                   CLSID_KavoMP4Splitter, "240,320,3:4,25/1"},
+        SourceCase{"hevc_turned.mp4", "-c:v libx265 -preset ultrafast -x265-params log-level=none -c:a aac",
+                   CLSID_KavoMP4Splitter, "240,320,3:4,25/1", "-metadata:s:v rotate=90"},
         SourceCase{"changing_rate.mkv",
                    "-vf \"select='not(gt(t,1)*lt(t,3)*mod(n,3))'\" -vsync vfr -c:v libx264 -c:a aac",
                    CLSID_KavoMKVSplitter, "320,240,4:3,25/1"},
@@ -307,3 +316,208 @@ INSTANTIATE_TEST_SUITE_P(
         std::ranges::replace(name, '.', '_');
         return name;
     });
+
+// Tracks in the order of the inputs, with their languages; what was coded already stays as it is.
+TEST(Renderer, KeepsTracksAndLanguages)
+{
+    const MediaFolder folder;
+    const std::string texts = folder.Path("texts.srt");
+    std::ofstream(texts) << "1\n00:00:01,000 --> 00:00:01,500\nOne\n\n2\n00:00:02,000 --> 00:00:03,000\n<i>Two</i>\n";
+    const std::string source =
+        folder.Make("tracks.mkv", std::string(Clip) + "-f lavfi -i sine=300:d=4 -i '" + texts +
+                                      "' -map 0 -map 1 -map 2 -map 3 -c:v libx264 -c:a:0 ac3 -c:a:1 flac -c:s srt "
+                                      "-metadata:s:a:0 language=ger -metadata:s:a:1 language=fre "
+                                      "-metadata:s:s:0 language=spa -metadata:s:a:1 title=Comment");
+    const struct
+    {
+        const char* name;
+        GUID profile;
+        const char* facts;
+    } targets[] = {
+        {"out.mp4", Mp4, "h264,und,VideoHandler\nac3,ger,SoundHandler,\naac,fre,Comment\nmov_text,spa,SubtitleHandler"},
+        {"out.mkv", Mkv, "h264\nac3,ger\naac,fre,Comment\nsubrip,spa"},
+    };
+    for (const auto& target : targets)
+    {
+        Rendering job(target.profile);
+        job.passesThrough = true;
+        ASSERT_EQ(job.Connect(source), S_OK);
+        const std::string path = folder.Path(target.name);
+        ASSERT_EQ(job.Run(path), S_OK);
+        EXPECT_EQ(AskAbout(path, "stream=codec_name:stream_tags=language,title,handler_name"), target.facts);
+        const auto copySound = [](const std::string& file) {
+            return RunTool("ffmpeg -v error -i '" + file + "' -map 0:a:0 -c copy -f md5 -");
+        };
+        EXPECT_EQ(copySound(path), copySound(source));
+        // With times from the first picture on.
+        EXPECT_EQ(
+            RunTool("ffmpeg -v error -i '" + path +
+                    "' -map 0:v -map 0:s -c:v copy -c:s srt -f matroska - | ffmpeg -v error -i - -map 0:s -f srt -"),
+            "1\n00:00:01,000 --> 00:00:01,500\nOne\n\n2\n00:00:02,000 --> 00:00:03,000\n<i>Two</i>\n\n");
+    }
+}
+
+// Settings that show in the picture: a part of it gets another colour.
+TEST(Renderer, ChangesPicturesAsAsked)
+{
+    const MediaFolder folder;
+    // Four quarters: red, green, blue, grey.
+    const std::string source =
+        folder.Make("quarters.mkv", "-f lavfi -i \"color=red:s=320x240:r=25:d=1,drawbox=160:0:160:120:0x008000:fill,"
+                                    "drawbox=0:120:160:120:blue:fill,drawbox=160:120:160:120:gray:fill\" "
+                                    "-c:v libx264 -qp 1");
+    const std::string mark = folder.Make("mark.png", "-f lavfi -i color=yellow:s=64x64 -frames:v 1");
+    const std::string texts = folder.Path("texts.srt");
+    std::ofstream(texts) << "1\n00:00:00,000 --> 00:00:00,500\n\u2588\u2588\u2588\n"; // full blocks
+    constexpr std::array Red{254, 0, 0}, Green{0, 128, 0}, Blue{0, 0, 254}, Gray{128, 128, 128}, Black{0, 0, 0},
+        Yellow{254, 254, 0};
+
+    const struct
+    {
+        const char* name;
+        std::function<void(IParamSet*)> change;
+        std::vector<std::tuple<const char*, std::array<int, 3>, double>> parts; // "w:h:x:y", colour, time
+    } cases[] = {
+        {"as it is", [](IParamSet*) {}, {{"80:60:20:20", Red, 0}, {"80:60:200:160", Gray, 0}}},
+        {"crop",
+         [](IParamSet* set) {
+             SetNumber(set, "video.crop.rect.left", "video.mediatype.0", 160, VT_UI4);
+             SetNumber(set, "video.crop.rect.top", "video.mediatype.0", 0, VT_UI4);
+             SetNumber(set, "video.crop.rect.right", "video.mediatype.0", 320, VT_UI4);
+             SetNumber(set, "video.crop.rect.bottom", "video.mediatype.0", 240, VT_UI4);
+         },
+         {{"iw:ih/2-4:0:0", Green, 0}, {"iw:ih/2-4:0:ih/2+4", Gray, 0}}},
+        {"letterbox",
+         [](IParamSet* set) {
+             SetNumber(set, "video.size.width", "video.resize.0", 640, VT_UI4);
+             SetNumber(set, "video.size.height", "video.resize.0", 240, VT_UI4);
+             SetNumber(set, "video.par.width", "video.resize.0", 1, VT_UI4);
+             SetNumber(set, "video.par.height", "video.resize.0", 1, VT_UI4);
+             SetNumber(set, "video.par.calc.type", nullptr, 0, VT_INT);
+         },
+         {{"150:240:0:0", Black, 0}, {"100:100:170:10", Red, 0}, {"150:240:490:0", Black, 0}}},
+        {"stretched",
+         [](IParamSet* set) {
+             SetNumber(set, "video.size.width", "video.resize.0", 640, VT_UI4);
+             SetNumber(set, "video.size.height", "video.resize.0", 240, VT_UI4);
+             SetNumber(set, "video.par.width", "video.resize.0", 1, VT_UI4);
+             SetNumber(set, "video.par.height", "video.resize.0", 1, VT_UI4);
+             SetNumber(set, "video.par.calc.type", nullptr, 0, VT_INT);
+             SetNumber(set, "video.resizer.placement", "video.resize.0", KaPlacement_Stretch, VT_UI4);
+         },
+         {{"300:100:10:10", Red, 0}, {"300:100:330:130", Gray, 0}}},
+        {"watermark",
+         [&](IParamSet* set) {
+             CComPtr<IStream> stream;
+             ASSERT_EQ(SHCreateStreamOnFileW(WideFromUtf8(mark).c_str(), STGM_READ, &stream), S_OK);
+             ASSERT_EQ(CComQIPtr<IObjectStore>(set)->AddObject(CComBSTR(L"WatermarkIStream"), stream), S_OK);
+             SetText(set, "video.watermark.istream", "watermark.0", L"WatermarkIStream");
+             SetNumber(set, "video.watermark.enabled", "watermark.0", 1, VT_INT);
+             SetNumber(set, "video.watermark.resource.rect.left", "watermark.0", 20, VT_UI4);
+             SetNumber(set, "video.watermark.resource.rect.top", "watermark.0", 140, VT_UI4);
+             SetNumber(set, "video.watermark.resource.rect.right", "watermark.0", 120, VT_UI4);
+             SetNumber(set, "video.watermark.resource.rect.bottom", "watermark.0", 200, VT_UI4);
+         },
+         {{"90:50:25:145", Yellow, 0.9}, {"30:50:126:145", Blue, 0.9}}},
+        {"no colour",
+         [](IParamSet* set) {
+             SetNumber(set, "plugingraph.type", "video.plugingraph", 1, VT_INT);
+             SetNumber(set, "plugin.count", "video.plugingraph.0", 1, VT_UI4);
+             SetText(set, "plugin.0.clsid", "video.plugingraph.0", GuidToText(CLSID_KDColorDMO));
+             SetText(set, "plugin.0.name", "video.plugingraph.0", L"Color");
+             SetNumber(set, "color.saturation", "video.plugingraph.0.Color.0", -256, VT_INT);
+         },
+         {{"80:60:20:20", {76, 76, 76}, 0}, {"80:60:200:160", Gray, 0}}},
+        {"burnt-in subtitle",
+         [&](IParamSet* set) {
+             SetText(set, "video.subtitle.file.name", "subtitle.0", WideFromUtf8(texts));
+             SetNumber(set, "video.subtitle.enabled", "subtitle.0", 1, VT_INT);
+             SetNumber(set, "video.subtitle.count", "subtitle.0", 1, VT_UINT);
+             SetNumber(set, "video.subtitle.time.delay", "subtitle.0", 200, VT_I4);
+             SetNumber(set, "video.subtitle.font.color", "subtitle.0", 0xFFFF00, VT_UI4);
+             SetNumber(set, "video.subtitle.font.size", "subtitle.0", 48, VT_UI4);
+         },
+         {{"10:10:164:200", Gray, 0.08}, {"10:10:164:200", Yellow, 0.4}, {"10:10:164:200", Gray, 0.8}}},
+    };
+    for (const auto& wanted : cases)
+    {
+        SCOPED_TRACE(wanted.name);
+        Rendering job;
+        job.KeepShape();
+        SetNumber(job.Set(), "avc.quality", "avcenc.0", 6, VT_INT);
+        SetNumber(job.Set(), RateControlKey, nullptr, KDRateControl_Variable, VT_INT);
+        wanted.change(job.Set());
+        ASSERT_EQ(job.Connect(source), S_OK);
+        const std::string path = folder.Path("out.mp4");
+        ASSERT_EQ(job.Run(path), S_OK);
+        for (const auto& [part, color, time] : wanted.parts)
+            ExpectColor(GetColor(path, part, time), color);
+    }
+}
+
+// The first pass leaves the target alone and tells where its statistics are; the second makes the file from the start.
+TEST(Renderer, EncodesInTwoPasses)
+{
+    const MediaFolder folder;
+    const std::string source = folder.Make(
+        "noise.mkv", std::string(Clip) + "-vf noise=alls=40:allf=t -c:v libx264 -preset ultrafast -c:a flac");
+    for (const char* const codec : {"avc", "hevc", "mpeg4"})
+    {
+        SCOPED_TRACE(codec);
+        const std::string encoder = std::string(codec) + "enc.0";
+        Rendering job;
+        job.KeepShape();
+        SetText(job.Set(), "video.stream.codec.0", "filtergraph", WideFromUtf8(codec));
+        SetNumber(job.Set(), "video.bitrate", encoder.c_str(), 400000, VT_UI4);
+        ASSERT_EQ(job.Connect(source), S_OK);
+        const std::string path = folder.Path("out.mp4");
+        const CComQIPtr<IKDProfileExchange> exchange(job.Filter());
+        CComPtr<IKDProfile> profile;
+        ASSERT_EQ(exchange->GetProfile(&profile), S_OK);
+
+        ASSERT_EQ(profile->SetRateControlMode(KDRateControl_TwoPassFirst), S_OK);
+        ASSERT_EQ(job.Run(path), S_OK);
+        EXPECT_EQ(std::filesystem::file_size(path), 0u);
+        const std::string statistics =
+            Utf8FromWide(GetText(job.Set(), "rate_control.temporary_two_pass_file", encoder.c_str()));
+        EXPECT_GT(std::filesystem::file_size(statistics), 500u);
+
+        ASSERT_EQ(profile->SetRateControlMode(KDRateControl_TwoPassSecond), S_OK);
+        ASSERT_EQ(exchange->SetProfile(profile), S_OK);
+        ASSERT_EQ(job.graph.RunToEnd(), S_OK);
+        ExpectInStep(path);
+        EXPECT_NEAR(std::stod(AskAbout(path, "stream=bit_rate -select_streams v")), 400000, 40000);
+        const std::filesystem::path left = statistics;
+        for (const auto& file : std::filesystem::directory_iterator(left.parent_path()))
+            EXPECT_FALSE(file.path().filename().string().starts_with(left.filename().string())) << file.path();
+    }
+}
+
+TEST(Renderer, WritesChaptersFromTheStartOfTheRange)
+{
+    const MediaFolder folder;
+    const std::string source = folder.Make("clip.mkv", std::string(Clip) + "-c:v libx264 -c:a flac");
+    for (const auto& [name, id] : {std::pair("out.mp4", Mp4), std::pair("out.mkv", Mkv)})
+    {
+        Rendering job(id);
+        CComPtr<IKDChapterList> chapters;
+        ASSERT_EQ(chapters.CoCreateInstance(KavoDigital::CLSID_KavoDigital_Chapters), S_OK);
+        ASSERT_EQ(CComQIPtr<IObjectParamSet>(chapters)->SetParamSet(job.Set(), nullptr), S_OK);
+        ASSERT_EQ(chapters->AddChapter(0, CComBSTR(L"Öne")), S_OK);
+        ASSERT_EQ(chapters->AddChapter(15'000'000, CComBSTR(L"Two")), S_OK);
+        ASSERT_EQ(job.Connect(source), S_OK);
+        LONGLONG start = 10'000'000, stop = 37'000'000;
+        ASSERT_EQ(CComQIPtr<IMediaSeeking>(job.graph.Get())->SetPositions(&start, 1, &stop, 1), S_OK);
+        const std::string path = folder.Path(name);
+        ASSERT_EQ(job.Run(path), S_OK);
+        EXPECT_NEAR(std::stod(AskAbout(path, "format=duration")), 2.7, 0.05);
+        EXPECT_EQ(AskAbout(path, "chapter=start_time,end_time:chapter_tags=title"),
+                  "0.000000,1.500000,Öne\n1.500000,2.700000,Two");
+        // What was at 3.6 seconds.
+        const std::vector<double> flashes = FindFlashes(path), beeps = FindBeeps(path);
+        ASSERT_EQ(flashes.size(), 1u);
+        ASSERT_EQ(beeps.size(), 1u);
+        EXPECT_NEAR(flashes[0], 2.6, 0.025);
+        EXPECT_NEAR(beeps[0], 2.6, 0.025);
+    }
+}
