@@ -16,9 +16,9 @@ struct OptionRow
 constexpr char LongestPiece[] = "10000000";
 constexpr OptionRow Options[] = {
     // Without a way back: pieces that each carry their own index.
-    {"mp4", false, "movflags", "frag_keyframe+empty_moov+default_base_moof"},
-    {"ipod", false, "movflags", "frag_keyframe+empty_moov+default_base_moof"},
-    {"mov", false, "movflags", "frag_keyframe+empty_moov+default_base_moof"},
+    {"mp4", false, "movflags", "frag_keyframe+delay_moov+default_base_moof"},
+    {"ipod", false, "movflags", "frag_keyframe+delay_moov+default_base_moof"},
+    {"mov", false, "movflags", "frag_keyframe+delay_moov+default_base_moof"},
     {"mp4", false, "frag_duration", LongestPiece},
     {"ipod", false, "frag_duration", LongestPiece},
     {"mov", false, "frag_duration", LongestPiece},
@@ -118,11 +118,10 @@ HRESULT FileMuxer::AddChapter(REFERENCE_TIME start, REFERENCE_TIME end, const st
 
 HRESULT FileMuxer::WriteHeader()
 {
-    if (m_hasHeader)
-        return S_OK;
+    if (m_hasHeader || FAILED(m_result))
+        return m_result;
     m_hasHeader = true;
-    const int code = avformat_write_header(m_context.get(), &m_options);
-    return code < 0 ? HResultFromAv(code) : S_OK;
+    return Keep(avformat_write_header(m_context.get(), &m_options));
 }
 
 HRESULT FileMuxer::Write(int stream, PacketPtr packet, AVRational timeBase)
@@ -136,7 +135,7 @@ HRESULT FileMuxer::Write(int stream, PacketPtr packet, AVRational timeBase)
     av_packet_rescale_ts(packet.get(), timeBase, m_context->streams[stream]->time_base);
     const int code = m_context->nb_streams == 1 ? av_write_frame(m_context.get(), packet.get())
                                                 : av_interleaved_write_frame(m_context.get(), packet.get());
-    return code < 0 ? HResultFromAv(code) : S_OK;
+    return Keep(code);
 }
 
 HRESULT FileMuxer::Finish(bool inHurry)
@@ -151,9 +150,16 @@ HRESULT FileMuxer::Finish(bool inHurry)
     return FAILED(hr) ? hr : code < 0 ? HResultFromAv(code) : S_OK;
 }
 
+// After a failure the library can't go on with this file.
+HRESULT FileMuxer::Keep(int code)
+{
+    return m_result = code < 0 ? HResultFromAv(code) : S_OK;
+}
+
 void FileMuxer::Close()
 {
     m_context.reset();
+    m_result = S_OK;
     m_hasHeader = false;
 }
 } // namespace Media

@@ -33,6 +33,7 @@ public:
 
 private:
     HRESULT WriteHeader();
+    HRESULT Keep(int code);
     bool HasFlags() const;
     bool Knows(unsigned code, AVCodecID codec) const;
 
@@ -44,5 +45,6 @@ private:
     Dictionary m_options;
     std::function<IoPtr()> m_readBack;
     bool m_hasHeader = false;
+    HRESULT m_result = S_OK;
 };
 } // namespace Media

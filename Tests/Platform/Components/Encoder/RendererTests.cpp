@@ -521,3 +521,206 @@ TEST(Renderer, WritesChaptersFromTheStartOfTheRange)
         EXPECT_NEAR(beeps[0], 2.6, 0.025);
     }
 }
+
+// Somebody's stream, with a way back or without.
+TEST(Renderer, WritesIntoStreams)
+{
+    const MediaFolder folder;
+    const std::string source = folder.Make("clip.mkv", std::string(Clip) + "-c:v libx264 -c:a flac");
+    for (const bool canSeek : {true, false})
+    {
+        Rendering job;
+        ASSERT_EQ(job.Connect(source), S_OK);
+        const std::string path = folder.Path("out.mp4");
+        const CComPtr<IBaseFilter> writer(new TestWriter(WideFromUtf8(path), canSeek));
+        const CComQIPtr<IStream> stream(MediaGraph::GetPin(writer, PINDIR_INPUT));
+        ASSERT_EQ(CComQIPtr<ICustomFileWriterSink>(job.Filter())->SetSinkStream(stream), S_OK);
+        ASSERT_EQ(job.graph.RunToEnd(), S_OK);
+        EXPECT_EQ(AskAbout(path, "stream=codec_name"), "h264\naac");
+        EXPECT_EQ(ReadFile(path).find("moof") != std::string::npos, !canSeek);
+        ExpectInStep(path);
+    }
+}
+
+TEST(Renderer, MakesSoundFilesByTheirExtension)
+{
+    const MediaFolder folder;
+    const std::string source = folder.Make("song.mkv", "-f lavfi -i sine=440:d=2 -c:a flac");
+    const struct
+    {
+        const char *name, *codec, *format;
+    } targets[] = {
+        {"a.mp4", "aac", "\"mov,mp4,m4a,3gp,3g2,mj2\",isom"},
+        {"a.mkv", "mp3", "\"matroska,webm\""},
+        {"a.avi", "ac3", "avi"},
+        {"a.unknown", "aac", "\"mov,mp4,m4a,3gp,3g2,mj2\",isom"},
+        {"b.mp4", "pcm", "\"mov,mp4,m4a,3gp,3g2,mj2\",qt  "},
+    };
+    for (const auto& target : targets)
+    {
+        SCOPED_TRACE(target.name);
+        Rendering job(Mkv);
+        SetText(job.Set(), "audio.stream.codec.0", "filtergraph", WideFromUtf8(target.codec));
+        ASSERT_EQ(job.Connect(source), S_OK);
+        const std::string path = folder.Path(target.name);
+        ASSERT_EQ(job.Run(path), S_OK);
+        EXPECT_EQ(AskAbout(path, "format=format_name:format_tags=major_brand"), target.format);
+        EXPECT_NEAR(std::stod(AskAbout(path, "format=duration")), 2, 0.05);
+    }
+}
+
+TEST(Renderer, FinishesTheFileWhenStopped)
+{
+    const MediaFolder folder;
+    const std::string source = folder.Make(
+        "long.mkv", "-f lavfi -i testsrc2=s=640x480:r=25:d=60 -f lavfi -i sine=440:d=60 -c:v mpeg4 -c:a flac");
+    Rendering job;
+    ASSERT_EQ(job.Connect(source), S_OK);
+    const std::string path = folder.Path("out.mp4");
+    ASSERT_EQ(CComQIPtr<IFileSinkFilter>(job.Filter())->SetFileName(WideFromUtf8(path).c_str(), nullptr), S_OK);
+    const CComQIPtr<IMediaControl> control(job.graph.Get());
+    const CComQIPtr<IMediaSeeking> seeking(job.Filter());
+    LONGLONG position = -1;
+    EXPECT_EQ(seeking->GetCurrentPosition(&position), S_OK);
+    EXPECT_EQ(position, 0);
+    ASSERT_EQ(control->Run(), S_OK);
+    for (int i = 0; i < 1000 && position < 20'000'000; ++i)
+    {
+        Sleep(20);
+        seeking->GetCurrentPosition(&position);
+    }
+    CComPtr<IFilterGraph> inner;
+    ASSERT_EQ(CComQIPtr<KavoDigital::IKDRenderer>(job.Filter())->GetInnerGraph(&inner), S_OK);
+    CComPtr<IBaseFilter> muxer;
+    ASSERT_EQ(inner->FindFilterByName(L"Muxer", &muxer), S_OK);
+    LONGLONG duration = 0, written = 0;
+    EXPECT_EQ(CComQIPtr<IMediaSeeking>(muxer)->GetDuration(&duration), S_OK);
+    EXPECT_EQ(CComQIPtr<IMediaSeeking>(muxer)->GetCurrentPosition(&written), S_OK);
+    EXPECT_NEAR(static_cast<double>(duration), 6e8, 1e6);
+    EXPECT_GE(written, position);
+    const DWORD before = GetTickCount();
+    ASSERT_EQ(control->Stop(), S_OK);
+    EXPECT_LT(GetTickCount() - before, 10000u);
+    const double length = std::stod(AskAbout(path, "format=duration"));
+    EXPECT_GT(length, 2);
+    EXPECT_LT(length, 55);
+    EXPECT_EQ(RunTool("ffmpeg -v error -i '" + path + "' -f null -"), "");
+}
+
+TEST(Renderer, TellsWhenTheDiskIsFull)
+{
+    const MediaFolder folder;
+    const std::string source =
+        folder.Make("clip.mkv", std::string(Clip) + "-vf noise=alls=40:allf=t -c:v mpeg4 -c:a flac");
+    Rendering job;
+    job.KeepShape();
+    ASSERT_EQ(job.Connect(source), S_OK);
+    EXPECT_EQ(job.Run("/dev/full"), HRESULT_FROM_WIN32(ERROR_HANDLE_DISK_FULL));
+    EXPECT_TRUE(FAILED(job.Run(folder.Path("no/folder.mp4"))));
+}
+
+// Streams that there is no room for don't disturb the others, nor does a subtitle that never comes.
+TEST(Renderer, LeavesOutWhatTheContainerCannotHold)
+{
+    const MediaFolder folder;
+    const std::string texts = folder.Path("texts.srt");
+    std::ofstream(texts) << "1\n00:00:03,900 --> 00:00:04,000\nOne\n";
+    const std::string source =
+        folder.Make("tracks.mkv", std::string(Clip) + "-i '" + texts +
+                                      "' -map 0 -map 1 -map 1 -map 2 -c:v libx264 -c:a flac -c:s srt");
+    Rendering job(Flv);
+    ASSERT_EQ(job.Connect(source), S_OK);
+    const std::string path = folder.Path("out.flv");
+    ASSERT_EQ(job.Run(path), S_OK);
+    EXPECT_EQ(AskAbout(path, "stream=codec_name"), "h264\naac");
+    ExpectInStep(path);
+}
+
+TEST(Renderer, RefusesAnImpossibleCrop)
+{
+    const MediaFolder folder;
+    const std::string source = folder.Make("clip.mkv", std::string(Clip) + "-c:v libx264 -c:a flac");
+    Rendering job;
+    SetNumber(job.Set(), "video.crop.rect.left", "video.mediatype.0", 200, VT_UI4);
+    SetNumber(job.Set(), "video.crop.rect.top", "video.mediatype.0", 0, VT_UI4);
+    SetNumber(job.Set(), "video.crop.rect.right", "video.mediatype.0", 120, VT_UI4);
+    SetNumber(job.Set(), "video.crop.rect.bottom", "video.mediatype.0", 240, VT_UI4);
+    EXPECT_EQ(job.Connect(source), E_INVALIDARG);
+}
+
+// Settings that show in the stream.
+TEST(Renderer, EncodesAsAsked)
+{
+    const MediaFolder folder;
+    const std::string source =
+        folder.Make("noise.mkv", "-f lavfi -i testsrc2=s=320x240:r=30:d=4 -vf noise=alls=10:allf=t -c:v mpeg4 -q:v 2");
+    const auto readFrames = [](const std::string& path) {
+        return RunTool("ffprobe -v error -select_streams v -show_entries frame=pict_type -of csv=p=0 '" + path +
+                       "' | tr -d ',\\n'");
+    };
+    const auto countRate = [](const std::string& path) { return std::stod(AskAbout(path, "stream=bit_rate")); };
+    const struct
+    {
+        const char* name;
+        std::vector<std::tuple<const char*, const char*, LONG>> settings; // group, key, value
+        std::function<void(const std::string& path)> check;
+    } cases[] = {
+        {"one picture type in a row",
+         {{"avcenc.0", "avc.max_gop_size", 10}, {"avcenc.0", "avc.features.bi_prediction", 0}},
+         [&](const std::string& path) { EXPECT_EQ(readFrames(path).substr(0, 21), "IPPPPPPPPPIPPPPPPPPPI"); }},
+        {"B-frames",
+         {{"avcenc.0", "avc.max_consecutive_b_frames", 2}},
+         [&](const std::string& path) {
+             EXPECT_NE(readFrames(path).find("B"), std::string::npos);
+             EXPECT_EQ(readFrames(path).find("BBB"), std::string::npos);
+         }},
+        {"average bitrate",
+         {{"avcenc.0", "video.bitrate", 300000}},
+         [&](const std::string& path) { EXPECT_NEAR(countRate(path), 300000, 60000); }},
+        {"frame rate",
+         {{"video.framerate.0", "video.time.resolution", 2398}, {"video.framerate.0", "video.time.increment", 100}},
+         [&](const std::string& path) {
+             EXPECT_EQ(AskAbout(path, "stream=r_frame_rate,nb_frames"), "24000/1001,96");
+             EXPECT_NEAR(std::stod(AskAbout(path, "format=duration")), 4, 0.05);
+         }},
+        {"baseline features",
+         {{"avcenc.0", "avc.features.cabac", 0},
+          {"avcenc.0", "avc.features.EightEightTransform", 0},
+          {"avcenc.0", "avc.features.bi_prediction", 0},
+          {"avcenc.0", "avc.features.weighted_prediction", 0},
+          {"avcenc.0", "avc.max_reference_frames", 1}},
+         [&](const std::string& path) { EXPECT_EQ(AskAbout(path, "stream=profile,refs"), "Constrained Baseline,1"); }},
+        {"width alone",
+         {{"video.resize.0", "video.size.width", 160}},
+         [&](const std::string& path) { EXPECT_EQ(AskAbout(path, "stream=width,height"), "160,120"); }},
+        {"too small",
+         {{"video.resize.0", "video.size.width", 3}, {"video.resize.0", "video.size.height", 5}},
+         [&](const std::string& path) { EXPECT_EQ(AskAbout(path, "stream=width,height"), "16,16"); }},
+    };
+    for (const auto& wanted : cases)
+    {
+        SCOPED_TRACE(wanted.name);
+        Rendering job;
+        job.KeepShape();
+        for (const auto& [group, key, value] : wanted.settings)
+            SetNumber(job.Set(), key, group, value, VT_UI4);
+        ASSERT_EQ(job.Connect(source), S_OK);
+        const std::string path = folder.Path("out.mp4");
+        ASSERT_EQ(job.Run(path), S_OK);
+        wanted.check(path);
+    }
+    // By quality: the better, the larger.
+    double before = 0;
+    for (LONG quality = 1; quality <= 6; ++quality)
+    {
+        Rendering job;
+        job.KeepShape();
+        SetNumber(job.Set(), RateControlKey, nullptr, KDRateControl_Variable, VT_INT);
+        SetNumber(job.Set(), "avc.quality", "avcenc.0", quality, VT_INT);
+        ASSERT_EQ(job.Connect(source), S_OK);
+        const std::string path = folder.Path("out.mp4");
+        ASSERT_EQ(job.Run(path), S_OK);
+        EXPECT_GT(countRate(path), before * 1.1);
+        before = countRate(path);
+    }
+}
