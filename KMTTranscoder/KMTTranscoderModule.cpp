@@ -203,6 +203,9 @@ extern "C"
         HRESULT hr = module.UnregisterServer();
         if (SUCCEEDED(hr))
             hr = RunRegistrarScript(appIdScript, {{L"APPID", appId}}, FALSE);
+        // Registered once more, so that there is something to remove.
+        if (SUCCEEDED(hr))
+            hr = NdrDllRegisterProxy(module.m_hModule, proxyClass);
         return SUCCEEDED(hr) ? NdrDllUnregisterProxy(module.m_hModule, proxyClass) : hr;
     }
     KM_END_METHOD
