@@ -68,11 +68,13 @@ std::wstring Text(CComVariant value)
 }
 
 // What a property can be set to, for the message about a refused value.
-std::wstring AllowedValues(IKMProfilePropertyContainer* properties, BSTR name)
+std::wstring AllowedValues(IKMProfilePropertyContainer* properties, BSTR name, bool besideOtherSettings = false)
 {
     CComPtr<IKMProfilePropertyValues> values;
     CComBSTR kind;
-    if (FAILED(properties->GetSchemaRestriction(name, &values)) || FAILED(values->GetRestrictionType(&kind)))
+    const HRESULT hr = besideOtherSettings ? properties->GetEffectiveRestriction(name, &values)
+                                           : properties->GetSchemaRestriction(name, &values);
+    if (FAILED(hr) || FAILED(values->GetRestrictionType(&kind)))
         return L"nothing";
     if (kind == L"RestrictionType.Range")
     {
@@ -119,8 +121,16 @@ void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setti
             section->GetValueType(name, &type);
             CComVariant value(setting.substr(equals + 1).c_str());
             const VARTYPE wanted = type == L"ValueType.Int64" ? VT_I8 : type == L"ValueType.Double" ? VT_R8 : VT_BSTR;
+            VARIANT_BOOL readOnly = VARIANT_FALSE;
+            if (SUCCEEDED(section->IsReadOnly(name, &readOnly)) && readOnly)
+                throw Failure{name.Text() + L" can't be set"};
             if (FAILED(value.ChangeType(wanted)) || FAILED(section->SetValue(name, value)))
-                throw Failure{setting + L": not possible; allowed are " + AllowedValues(section, name)};
+            {
+                // A value that only the other settings rule out is stored all the same.
+                CComVariant stored;
+                const bool ruledOut = SUCCEEDED(section->GetValue(name, &stored)) && Text(stored) == Text(value);
+                throw Failure{setting + L": not possible; allowed are " + AllowedValues(section, name, ruledOut)};
+            }
             return;
         }
         LONG count = 0;

@@ -607,7 +607,7 @@ struct IKMProfilePropertyContainer : IUnknown
     virtual HRESULT HasProperty(BSTR name, VARIANT_BOOL* pHas) = 0;
     virtual HRESULT IsReadOnly(BSTR name, VARIANT_BOOL* pReadOnly) = 0;
     virtual HRESULT GetValue(BSTR name, VARIANT* pValue) = 0;
-    // Other values may follow the new one.
+    // Other values may follow the new one. A value that only the other settings rule out fails, but is stored.
     virtual HRESULT SetValue(BSTR name, VARIANT value) = 0;
     // "ValueType.Int64", "ValueType.Double", "ValueType.String" or empty.
     virtual HRESULT GetValueType(BSTR name, BSTR* pTypeName) = 0;
