@@ -76,8 +76,8 @@ public:
             std::string_view line = subtitle.rects[i]->ass ? subtitle.rects[i]->ass : "";
             line.remove_prefix(std::min(line.size(), line.find(',') + 1));
             const size_t layer = std::min(line.size(), line.find(','));
-            m_text += "Dialogue: " + std::string(line.substr(0, layer)) + "," + Time(std::max<LONGLONG>(0, start)) + "," +
-                      Time(end) + std::string(line.substr(layer)) + "\n";
+            m_text += "Dialogue: " + std::string(line.substr(0, layer)) + "," + Time(std::max<LONGLONG>(0, start)) +
+                      "," + Time(end) + std::string(line.substr(layer)) + "\n";
             m_hasLines = true;
         }
     }

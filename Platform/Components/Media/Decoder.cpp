@@ -262,9 +262,9 @@ protected:
     }
     HRESULT Give(FramePtr frame, AVRational timeBase) override
     {
-        // Some containers give times to a part of the pictures only.
+        // Some containers give times to a part of the pictures only, bare streams to none.
         if (frame->pts == AV_NOPTS_VALUE)
-            frame->pts = m_next;
+            frame->pts = m_next == AV_NOPTS_VALUE ? 0 : m_next;
         if (frame->pkt_duration <= 0 && m_frameRate.num > 0 && m_frameRate.den > 0)
             frame->pkt_duration = av_rescale_q(1, av_inv_q(m_frameRate), timeBase);
         m_next = frame->pts == AV_NOPTS_VALUE ? AV_NOPTS_VALUE : frame->pts + frame->pkt_duration;

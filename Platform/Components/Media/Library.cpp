@@ -117,7 +117,10 @@ CodecPtr NewCodec(const AVCodec* codec)
 void Check(int code)
 {
     if (code < 0)
-        AtlThrow(HResultFromAv(code));
+    {
+        const HRESULT hr = HResultFromAv(code);
+        AtlThrow(FAILED(hr) ? hr : E_FAIL);
+    }
 }
 
 HRESULT CreateStreamReader(IStream* stream, IByteReader** out)

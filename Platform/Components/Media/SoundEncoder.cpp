@@ -64,14 +64,17 @@ void ChooseLayout(const AVCodec& codec, int channels, uint64_t mask, AVChannelLa
     Check(av_channel_layout_copy(out, best ? best : codec.ch_layouts));
 }
 
+// The same depth, else the next larger one, else the largest there is.
 AVSampleFormat ChooseSampleFormat(const AVCodec& codec, AVSampleFormat wanted)
 {
+    const int size = av_get_bytes_per_sample(wanted);
     AVSampleFormat best = AV_SAMPLE_FMT_NONE;
     for (const AVSampleFormat* format = codec.sample_fmts; format && *format != AV_SAMPLE_FMT_NONE; ++format)
     {
         if (av_get_packed_sample_fmt(*format) == av_get_packed_sample_fmt(wanted))
             return *format;
-        if (best == AV_SAMPLE_FMT_NONE || av_get_bytes_per_sample(*format) > av_get_bytes_per_sample(best))
+        const int offered = av_get_bytes_per_sample(*format), sofar = av_get_bytes_per_sample(best);
+        if (best == AV_SAMPLE_FMT_NONE || (sofar < size ? offered > sofar : offered >= size && offered < sofar))
             best = *format;
     }
     return best == AV_SAMPLE_FMT_NONE ? wanted : best;
