@@ -206,6 +206,7 @@ HRESULT CMediaInput::Handle(FlowItem& item)
     }
     if (state.hasFailed || state.isBrokenOff)
         return S_FALSE;
+    state.hasData = true;
     const REFERENCE_TIME start = item.unit.Start();
     const HRESULT hr = Guarded([&] { return m_filter.Process(m_index, std::move(item.unit)); });
     if (FAILED(hr))
@@ -239,7 +240,10 @@ void CMediaInput::End()
         state.Fail(m_filter, hr);
     if (--state.open > 0)
         return;
-    hr = isCut() ? S_OK : Guarded([&] { return m_filter.Finish(); });
+    const bool isEmpty = m_options.needsData && !state.hasData;
+    hr = isCut()   ? S_OK
+         : isEmpty ? HRESULT_FROM_WIN32(ERROR_INVALID_DATA)
+                   : Guarded([&] { return m_filter.Finish(); });
     if (FAILED(hr))
         state.Fail(m_filter, hr);
     if (!state.isBrokenOff)
@@ -404,6 +408,7 @@ HRESULT CMediaFilter::Pause()
         return CBaseFilter::Pause();
     }
     m_state->hasFailed = m_state->isBrokenOff = m_state->isFinished = m_state->isHeld = m_state->isStopping = false;
+    m_state->hasData = false;
     m_state->segmentInput = INT_MAX;
     m_segmentStart = 0;
     m_segmentStop = INT64_MAX;

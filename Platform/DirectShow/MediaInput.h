@@ -79,6 +79,7 @@ struct CMediaFilter::State
     std::atomic<bool> isBrokenOff{false}; // behind us nobody takes any more
     std::atomic<bool> isFinished{false};  // the end has been passed on
     std::atomic<int> segmentInput{INT_MAX};
+    std::atomic<bool> hasData{false}; // something was processed
 
     std::mutex flowLock;
     std::condition_variable flowChanged;

@@ -21,7 +21,8 @@ constexpr uint32_t SpareEntries = 32;
 class ApeEncoder : public CMediaTransform, public IKaApeEnc
 {
 public:
-    ApeEncoder(IUnknown* outer, HRESULT*) : CMediaTransform(L"Kavo APE Encoder", outer, CLSID_KaApeEnc, {.queue = 64})
+    ApeEncoder(IUnknown* outer, HRESULT*)
+        : CMediaTransform(L"Kavo APE Encoder", outer, CLSID_KaApeEnc, {.queue = 64, .needsData = true})
     {
     }
     DECLARE_IUNKNOWN

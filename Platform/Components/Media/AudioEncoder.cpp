@@ -53,7 +53,7 @@ class AudioEncoder : public CMediaTransform,
 {
 public:
     AudioEncoder(IUnknown* outer, HRESULT*)
-        : CMediaTransform(L"Kavo Audio Encoder", outer, CLSID_KaAudioEnc, {.queue = 64})
+        : CMediaTransform(L"Kavo Audio Encoder", outer, CLSID_KaAudioEnc, {.queue = 64, .needsData = true})
     {
     }
     DECLARE_IUNKNOWN

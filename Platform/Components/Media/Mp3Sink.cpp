@@ -13,7 +13,10 @@ namespace
 class Mp3Sink : public CMediaSink, public IFileSinkFilter, public ICustomFileWriterSink, public IKaMP3HDEnc
 {
 public:
-    Mp3Sink(IUnknown* outer, HRESULT*) : CMediaSink(L"Kavo Audio Encoder", outer, CLSID_KaMP3HDEnc, {.queue = 64}) {}
+    Mp3Sink(IUnknown* outer, HRESULT*)
+        : CMediaSink(L"Kavo Audio Encoder", outer, CLSID_KaMP3HDEnc, {.queue = 64, .needsData = true})
+    {
+    }
     DECLARE_IUNKNOWN
     HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
     {

@@ -26,7 +26,11 @@ class Muxer : public CMediaTransform
 public:
     Muxer(IUnknown* outer, const MuxerRow& row)
         : CMediaTransform(row.name, outer, row.clsid,
-                          {.grows = row.onlyCodec == AV_CODEC_ID_NONE, .queue = 64, .paces = true, .texts = true}),
+                          {.grows = row.onlyCodec == AV_CODEC_ID_NONE,
+                           .queue = 64,
+                           .paces = true,
+                           .texts = true,
+                           .needsData = true}),
           m_row(row)
     {
     }

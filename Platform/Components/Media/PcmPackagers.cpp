@@ -113,7 +113,10 @@ bool IsBigEndianPcm(AVCodecID codec)
 class PcmPackager : public CMediaTransform, public IKaWavePackagerDuration
 {
 public:
-    PcmPackager(IUnknown* outer, const PackagerRow& row) : CMediaTransform(row.name, outer, row.clsid), m_row(row) {}
+    PcmPackager(IUnknown* outer, const PackagerRow& row)
+        : CMediaTransform(row.name, outer, row.clsid, {.needsData = true}), m_row(row)
+    {
+    }
     DECLARE_IUNKNOWN
     HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
     {
