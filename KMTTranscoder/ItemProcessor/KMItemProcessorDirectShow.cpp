@@ -296,8 +296,12 @@ void CKMItemProcessorDirectShow::OnRestrictDurationByRange()
     if (FAILED(GetOptionById(m_pItemToTranscode.p, KMT_OPTION_RANGE, &option)) ||
         FAILED(option->GetRange(&m_nRangeBegin, &m_nRangeEnd)))
         return;
+    // A source that tells its end ends there, however far the range goes.
+    LONGLONG end = m_nRangeEnd < 0 ? fullDuration : m_nRangeEnd;
+    if (fullDuration > 0)
+        end = std::min(end, fullDuration);
     if (m_nRangeEnd < 0 || m_nRangeBegin < m_nRangeEnd)
-        m_llDuration = (m_nRangeEnd < 0 ? m_llDuration : m_nRangeEnd) - m_nRangeBegin;
+        m_llDuration = end - m_nRangeBegin;
     if (m_llDuration >= fullDuration && !(m_nRangeBegin == 0 && m_nRangeEnd == -1))
         return;
 

@@ -125,7 +125,7 @@ TEST_F(ItemTest, ConvertsTheRangeOfTheItem)
     const struct
     {
         int start, end, firstSecond, lastSecond;
-    } cases[] = {{2, 5, 2, 5}, {6, -1, 6, 8}, {0, -1, 0, 8}, {5, 2, 0, 8}, {0, 90, 0, 8}};
+    } cases[] = {{2, 5, 2, 5}, {6, -1, 6, 8}, {0, -1, 0, 8}, {5, 2, 0, 8}, {0, 90, 0, 8}, {6, 90, 6, 8}};
     for (const auto& [start, end, firstSecond, lastSecond] : cases)
     {
         const LONGLONG second = 10'000'000;
