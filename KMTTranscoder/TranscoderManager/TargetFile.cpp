@@ -36,11 +36,15 @@ HRESULT CTargetFile::Prepare()
     if (GetLastError() != ERROR_FILE_EXISTS)
         return LastResult();
 
-    // Devices, folders and files that can't be written are left to the sink, which opens or refuses them.
+    // Devices are left to the sink, which opens or refuses them.
     std::error_code error;
     const std::filesystem::path existing = std::filesystem::canonical(Utf8FromWide(m_strPath), error);
-    if (error || !std::filesystem::is_regular_file(existing, error) || !TouchFile(m_strPath, OPEN_EXISTING))
+    if (!error && std::filesystem::is_directory(existing, error))
+        return E_ACCESSDENIED;
+    if (error || !std::filesystem::is_regular_file(existing, error))
         return S_OK;
+    if (!TouchFile(m_strPath, OPEN_EXISTING))
+        return LastResult();
     m_strReplacedPath = WideFromUtf8(existing.native());
     const std::wstring folder = Paths::Folder(m_strReplacedPath), extension = Paths::Extension(m_strPath);
     for (int number = 1;; ++number)
