@@ -8,6 +8,7 @@
 #include <clocale>
 #include <csignal>
 #include <cstdio>
+#include <filesystem>
 #include <optional>
 #include <unistd.h>
 
@@ -197,6 +198,12 @@ struct Arguments
     std::optional<std::pair<double, double>> range; // seconds
 };
 
+// The engine takes full paths: "a: b.flac" would read as a URL, or as a file on a drive.
+std::wstring FullPath(const std::wstring& name)
+{
+    return WideFromUtf8(std::filesystem::absolute(Utf8FromWide(name)).native());
+}
+
 void Transcode(const Arguments& arguments)
 {
     CComPtr<IKMTranscoderManager> manager;
@@ -209,9 +216,13 @@ void Transcode(const Arguments& arguments)
     Check(transcoder->GetSource(&source), L"the engine takes no sources");
     const auto files =
         Configurator<IKMTranscoderConfiguratorSourceFilesList>(source.p, KMT_CONFIGURATOR_SOURCE_FILESLIST);
-    // An existing file is named by its full path: "a: b.flac" would read as a URL.
-    const std::wstring input =
-        PathFileExistsW(arguments.input.c_str()) ? GetFullPathName(arguments.input) : arguments.input;
+    std::wstring input = FullPath(arguments.input);
+    if (!PathFileExistsW(input.c_str()))
+    {
+        if (arguments.input.find(L"://") == std::wstring::npos)
+            throw Failure{arguments.input + L": no such file"};
+        input = arguments.input;
+    }
     Check(files->AddFile(-1, CComBSTR(input)), arguments.input + L": no media file that can be read");
     CComPtr<IKMTranscoderItemConfigurator> root, item;
     CComBSTR itemName;
@@ -237,10 +248,9 @@ void Transcode(const Arguments& arguments)
     for (const std::wstring& setting : arguments.settings)
         SetProperty(profile, setting);
     Check(Option<IKMTranscoderOptionGenericProfile>(options, KMT_OPTION_GENERICPROFILE)->SetProfile(profile),
-          arguments.output + L": the source can't be converted to this format");
-    const std::wstring target = GetFullPathName(arguments.output);
+          arguments.input + L": there is nothing in it for " + arguments.output);
     Check(Option<IKMTranscoderOptionSetOutputFileName>(options, KMT_OPTION_SETOUTPUTFILENAME)
-              ->SetOutputFileName(CComBSTR(target), VARIANT_FALSE),
+              ->SetOutputFileName(CComBSTR(FullPath(arguments.output)), VARIANT_FALSE),
           arguments.output + L": not a possible name");
     if (arguments.range)
     {
@@ -326,7 +336,11 @@ Arguments Parse(int count, char** values)
 int main(int count, char** values)
 {
     std::setlocale(LC_ALL, "");
-    std::signal(SIGINT, [](int) { g_cancel = 1; });
+    for (const int signal : {SIGINT, SIGTERM})
+        std::signal(signal, [](int again) {
+            g_cancel = 1;
+            std::signal(again, SIG_DFL); // the second one ends at once
+        });
     try
     {
         CoInitializeEx(nullptr, COINIT_MULTITHREADED);
