@@ -1,0 +1,103 @@
+// Jobs of the file transcoder as any client runs them: one list of files, each with a profile and a target of its own.
+#pragma once
+
+#include "Interfaces/KMTProfiles.h"
+#include "Interfaces/KMTTranscoders.h"
+
+#include <comutils.h>
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <utility>
+#include <vector>
+
+class Conversions
+{
+public:
+    using Settings = std::vector<std::pair<const wchar_t*, CComVariant>>;
+
+    Conversions()
+    {
+        CComPtr<IKMTranscoderManager> manager;
+        CComPtr<IKMTranscoderSource> source;
+        CComVariant value;
+        EXPECT_EQ(manager.CoCreateInstance(CLSID_KMTranscoderManager), S_OK);
+        EXPECT_EQ(manager->CreateTranscoder(CComBSTR(KMT_TRANSCODERID_FILE), &m_transcoder), S_OK);
+        EXPECT_EQ(m_transcoder->GetSource(&source), S_OK);
+        EXPECT_EQ(source->GetConfigurator(CComBSTR(KMT_CONFIGURATOR_SOURCE_FILESLIST), &value), S_OK);
+        EXPECT_EQ(CComUtils::CopyVariantToComPointer(&value, &m_files), S_OK);
+    }
+
+    // A failure: the engine refuses the file, or the file has nothing for this profile.
+    HRESULT Add(const std::wstring& source, const wchar_t* profileType, const std::wstring& target,
+                const Settings& settings = {})
+    {
+        LONG index = 0;
+        CComPtr<IKMTranscoderItemConfigurator> root, item;
+        CComPtr<IKMTranscoderOptions> options;
+        CComPtr<IKMProfileFactoryGeneric> factory;
+        CComPtr<IKMTranscoderProfileGeneric> profile;
+        CComBSTR name;
+        EXPECT_EQ(m_files->GetFilesCount(&index), S_OK);
+        const HRESULT hr = m_files->AddFile(-1, CComBSTR(source));
+        if (FAILED(hr))
+            return hr;
+        EXPECT_EQ(m_transcoder->GetItemConfigurator(&root), S_OK);
+        EXPECT_EQ(root->GetChildName(index, &name), S_OK);
+        EXPECT_EQ(root->GetChild(name, &item), S_OK);
+        EXPECT_EQ(item->GetItemOptions(&options), S_OK);
+        EXPECT_EQ(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), S_OK);
+        EXPECT_EQ(factory->CreateProfile(CComBSTR(profileType), &profile), S_OK);
+        CComPtr<IKMProfilePropertyContainer> properties;
+        EXPECT_EQ(profile->GetAudioStreamProperties(0, &properties), S_OK);
+        for (const auto& [property, value] : settings)
+            EXPECT_EQ(properties->SetValue(CComBSTR(property), value), S_OK) << Utf8FromWide(property);
+        EXPECT_EQ(GetOption<IKMTranscoderOptionSetOutputFileName>(options, KMT_OPTION_SETOUTPUTFILENAME)
+                      ->SetOutputFileName(CComBSTR(target), VARIANT_FALSE),
+                  S_OK);
+        return GetOption<IKMTranscoderOptionGenericProfile>(options, KMT_OPTION_GENERICPROFILE)->SetProfile(profile);
+    }
+
+    void Start() { EXPECT_EQ(m_transcoder->StartTranscoder(), S_OK); }
+    // "Finished", or "Failed" and the error code, for each job.
+    std::vector<std::string> Wait()
+    {
+        CComPtr<IKMTranscoderProgress> root;
+        LONG count = 0;
+        EXPECT_EQ(m_transcoder->GetProgress(&root), S_OK);
+        EXPECT_EQ(root->GetChildCount(&count), S_OK);
+        std::vector<std::string> results;
+        for (LONG i = 0; i < count; ++i)
+        {
+            CComPtr<IKMTranscoderProgress> job;
+            CComPtr<IKMTranscoderOptions> options;
+            TranscoderJobState state = TranscoderJobState_Pending;
+            KMT_Error code = KMT_Error_NoError;
+            EXPECT_EQ(root->GetChild(i, &job), S_OK);
+            const DWORD begin = GetTickCount();
+            while (SUCCEEDED(job->GetJobState(&state)) && state < TranscoderJobState_Finished &&
+                   GetTickCount() - begin < 60000)
+                Sleep(2);
+            EXPECT_EQ(job->GetOptions(&options), S_OK);
+            GetOption<IKMTranscoderProgressOptionErrorReport>(options, KMT_OPTION_ERROR_REPORT)->GetErrorCode(&code);
+            results.push_back(state == TranscoderJobState_Finished ? "Finished"
+                              : state == TranscoderJobState_Failed ? "Failed " + std::to_string(code)
+                                                                   : "hangs");
+        }
+        return results;
+    }
+
+private:
+    template <class T> static CComPtr<T> GetOption(IKMTranscoderOptions* options, const wchar_t* key)
+    {
+        CComVariant value;
+        CComPtr<T> option;
+        EXPECT_EQ(options->GetOption(CComBSTR(key), &value), S_OK);
+        EXPECT_EQ(CComUtils::CopyVariantToComPointer(&value, &option), S_OK);
+        return option;
+    }
+
+    CComPtr<IKMTranscoder> m_transcoder;
+    CComPtr<IKMTranscoderConfiguratorSourceFilesList> m_files;
+};
