@@ -18,18 +18,12 @@ namespace
 constexpr size_t ParallelFrames = 4; // frames know nothing of each other: several are coded at a time
 constexpr uint32_t SpareEntries = 32;
 
-class ApeEncoder : public CMediaTransform, public IKaApeEnc
+class ApeEncoder : public With<CMediaTransform, IKaApeEnc>
 {
 public:
     ApeEncoder(IUnknown* outer, HRESULT*)
-        : CMediaTransform(L"Kavo APE Encoder", outer, CLSID_KaApeEnc, {.queue = 64, .needsData = true})
+        : With(L"Kavo APE Encoder", outer, CLSID_KaApeEnc, {.queue = 64, .needsData = true})
     {
-    }
-    DECLARE_IUNKNOWN
-    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
-    {
-        return id == IKaApeEnc::iid ? GetInterface(static_cast<IKaApeEnc*>(this), out)
-                                    : CMediaTransform::NonDelegatingQueryInterface(id, out);
     }
     HRESULT SetLevel(LONG level) override // all levels are coded as the fast one
     {

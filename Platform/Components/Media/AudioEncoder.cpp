@@ -44,32 +44,13 @@ AVCodecID GetPcmCodec(int bits, bool isBigEndian)
                         : AV_CODEC_ID_PCM_S32LE;
 }
 
-class AudioEncoder : public CMediaTransform,
-                     public IKaAudioEnc,
-                     public IKaAudioEnc2,
-                     public IKaAudioEncMp3,
-                     public IKaAudioEncVbr,
-                     public IKaAudioEncFlac
+class AudioEncoder
+    : public With<CMediaTransform, IKaAudioEnc, IKaAudioEnc2, IKaAudioEncMp3, IKaAudioEncVbr, IKaAudioEncFlac>
 {
 public:
     AudioEncoder(IUnknown* outer, HRESULT*)
-        : CMediaTransform(L"Kavo Audio Encoder", outer, CLSID_KaAudioEnc, {.queue = 64, .needsData = true})
+        : With(L"Kavo Audio Encoder", outer, CLSID_KaAudioEnc, {.queue = 64, .needsData = true})
     {
-    }
-    DECLARE_IUNKNOWN
-    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
-    {
-        if (id == IKaAudioEnc::iid)
-            return GetInterface(static_cast<IKaAudioEnc*>(this), out);
-        if (id == IKaAudioEnc2::iid)
-            return GetInterface(static_cast<IKaAudioEnc2*>(this), out);
-        if (id == IKaAudioEncMp3::iid)
-            return GetInterface(static_cast<IKaAudioEncMp3*>(this), out);
-        if (id == IKaAudioEncVbr::iid)
-            return GetInterface(static_cast<IKaAudioEncVbr*>(this), out);
-        if (id == IKaAudioEncFlac::iid)
-            return GetInterface(static_cast<IKaAudioEncFlac*>(this), out);
-        return CMediaTransform::NonDelegatingQueryInterface(id, out);
     }
 
     HRESULT SetEncodingFormat(KaAudioEncFormat format) override

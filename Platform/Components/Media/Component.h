@@ -8,6 +8,23 @@
 
 namespace Media
 {
+// A filter class that answers for more interfaces than its base.
+template <class Base, class... Interfaces> class With : public Base, public Interfaces...
+{
+public:
+    using Base::Base;
+    HRESULT QueryInterface(REFIID id, void** out) override { return this->GetOwner()->QueryInterface(id, out); }
+    ULONG AddRef() override { return this->GetOwner()->AddRef(); }
+    ULONG Release() override { return this->GetOwner()->Release(); }
+    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
+    {
+        HRESULT hr = E_NOINTERFACE;
+        const bool isOurs =
+            ((id == Interfaces::iid && (hr = GetInterface(static_cast<Interfaces*>(this), out), true)) || ...);
+        return isOurs ? hr : Base::NonDelegatingQueryInterface(id, out);
+    }
+};
+
 // A new T(outer, arguments…) of the base classes, asked for an interface.
 template <class T, class... Arguments>
 HRESULT CreateFilter(IUnknown* outer, REFIID id, void** out, const Arguments&... arguments)

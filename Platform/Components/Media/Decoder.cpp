@@ -109,19 +109,13 @@ private:
 };
 
 // ----------------------------------------------------------------------------------------------------------- sound
-class AudioDecoder : public Decoder, public IFallbackHandling
+class AudioDecoder : public With<Decoder, IFallbackHandling>
 {
 public:
     AudioDecoder(IUnknown* outer, HRESULT*)
-        : Decoder(L"Kavo Audio Decoder 2", outer, CLSID_KavoAudioDecoder2, AVMEDIA_TYPE_AUDIO,
-                  {.queue = 64, .decodes = true})
+        : With(L"Kavo Audio Decoder 2", outer, CLSID_KavoAudioDecoder2, AVMEDIA_TYPE_AUDIO,
+               {.queue = 64, .decodes = true})
     {
-    }
-    DECLARE_IUNKNOWN
-    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
-    {
-        return id == IFallbackHandling::iid ? GetInterface(static_cast<IFallbackHandling*>(this), out)
-                                            : Decoder::NonDelegatingQueryInterface(id, out);
     }
     HRESULT SetAbortOnMissingFallback(BOOL) override { return S_OK; }
 
@@ -179,7 +173,7 @@ private:
 };
 
 // -------------------------------------------------------------------------------------------------------- pictures
-class VideoDecoder : public Decoder, public ICodecAPI, public IVideoDecoderDXVA, public ISubpictureDisplay
+class VideoDecoder : public With<Decoder, ICodecAPI, IVideoDecoderDXVA, ISubpictureDisplay>
 {
 public:
     struct Row
@@ -188,19 +182,8 @@ public:
         const wchar_t* name;
     };
     VideoDecoder(IUnknown* outer, const Row& row)
-        : Decoder(row.name, outer, row.clsid, AVMEDIA_TYPE_VIDEO, {.count = 2, .queue = 32, .decodes = true})
+        : With(row.name, outer, row.clsid, AVMEDIA_TYPE_VIDEO, {.count = 2, .queue = 32, .decodes = true})
     {
-    }
-    DECLARE_IUNKNOWN
-    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
-    {
-        if (id == ICodecAPI::iid)
-            return GetInterface(static_cast<ICodecAPI*>(this), out);
-        if (id == IVideoDecoderDXVA::iid)
-            return GetInterface(static_cast<IVideoDecoderDXVA*>(this), out);
-        if (id == ISubpictureDisplay::iid)
-            return GetInterface(static_cast<ISubpictureDisplay*>(this), out);
-        return Decoder::NonDelegatingQueryInterface(id, out);
     }
     // Decoding always runs on the processor: these settings are taken and have nothing to change.
     HRESULT SetEnabled(BOOL) override { return S_OK; }

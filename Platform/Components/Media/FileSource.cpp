@@ -8,16 +8,10 @@ namespace
 {
 class FileSource;
 
-class FileSourcePin : public CBaseOutputPin, public IByteReader
+class FileSourcePin : public With<CBaseOutputPin, IByteReader>
 {
 public:
     FileSourcePin(FileSource* filter, CCritSec* lock, HRESULT* hr);
-    DECLARE_IUNKNOWN
-    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
-    {
-        return id == IByteReader::iid ? GetInterface(static_cast<IByteReader*>(this), out)
-                                      : CBaseOutputPin::NonDelegatingQueryInterface(id, out);
-    }
 
     HRESULT CheckMediaType(const CMediaType* type) override
     {
@@ -34,30 +28,13 @@ public:
     HRESULT SetInterrupted(BOOL interrupted) override;
 };
 
-class FileSource : public CBaseFilter,
-                   public IFileSourceFilter,
-                   public IKavoIStreamFileSource,
-                   public IKavoIStreamFileSourceFlag,
-                   public IKavoFilterSettings
+class FileSource : public With<CBaseFilter, IFileSourceFilter, IKavoIStreamFileSource, IKavoIStreamFileSourceFlag,
+                               IKavoFilterSettings>
 {
 public:
     FileSource(IUnknown* outer, HRESULT* hr)
-        : CBaseFilter(L"Kavo File Source (Async.)", outer, &m_filterLock, CLSID_KavoFileSource),
-          m_pin(this, &m_filterLock, hr)
+        : With(L"Kavo File Source (Async.)", outer, &m_filterLock, CLSID_KavoFileSource), m_pin(this, &m_filterLock, hr)
     {
-    }
-    DECLARE_IUNKNOWN
-    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
-    {
-        if (id == IFileSourceFilter::iid)
-            return GetInterface(static_cast<IFileSourceFilter*>(this), out);
-        if (id == IKavoIStreamFileSource::iid)
-            return GetInterface(static_cast<IKavoIStreamFileSource*>(this), out);
-        if (id == IKavoIStreamFileSourceFlag::iid)
-            return GetInterface(static_cast<IKavoIStreamFileSourceFlag*>(this), out);
-        if (id == IKavoFilterSettings::iid)
-            return GetInterface(static_cast<IKavoFilterSettings*>(this), out);
-        return CBaseFilter::NonDelegatingQueryInterface(id, out);
     }
     int GetPinCount() override { return 1; }
     CBasePin* GetPin(int index) override { return index == 0 ? &m_pin : nullptr; }
@@ -130,7 +107,7 @@ private:
 };
 
 FileSourcePin::FileSourcePin(FileSource* filter, CCritSec* lock, HRESULT* hr)
-    : CBaseOutputPin(L"FileSourcePin", filter, lock, hr, L"Output")
+    : With(L"FileSourcePin", filter, lock, hr, L"Output")
 {
 }
 HRESULT FileSourcePin::GetMediaType(int position, CMediaType* type)

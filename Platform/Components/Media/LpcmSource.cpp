@@ -12,30 +12,11 @@ namespace
 constexpr CLSID ClassId = "{0B6F0A52-5E8C-4D8B-9C0A-7D35C3B1E704}"_guid;
 constexpr LONG FramesPerUnit = 4096;
 
-class LpcmSource : public CMediaSplitter,
-                   public IFileSourceFilter,
-                   public IKavoIStreamFileSource,
-                   public IKMLpcmSourceSequence,
-                   public IKMLpcmSourceFormat,
-                   public IKMLpcmSourceGracenote
+class LpcmSource : public With<CMediaSplitter, IFileSourceFilter, IKavoIStreamFileSource, IKMLpcmSourceSequence,
+                               IKMLpcmSourceFormat, IKMLpcmSourceGracenote>
 {
 public:
-    LpcmSource(IUnknown* outer) : CMediaSplitter(L"Kavo Multiple Audio Source", outer, ClassId, false) {}
-    DECLARE_IUNKNOWN
-    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
-    {
-        if (id == IFileSourceFilter::iid)
-            return GetInterface(static_cast<IFileSourceFilter*>(this), out);
-        if (id == IKavoIStreamFileSource::iid)
-            return GetInterface(static_cast<IKavoIStreamFileSource*>(this), out);
-        if (id == IKMLpcmSourceSequence::iid)
-            return GetInterface(static_cast<IKMLpcmSourceSequence*>(this), out);
-        if (id == IKMLpcmSourceFormat::iid)
-            return GetInterface(static_cast<IKMLpcmSourceFormat*>(this), out);
-        if (id == IKMLpcmSourceGracenote::iid)
-            return GetInterface(static_cast<IKMLpcmSourceGracenote*>(this), out);
-        return CMediaSplitter::NonDelegatingQueryInterface(id, out);
-    }
+    LpcmSource(IUnknown* outer) : With(L"Kavo Multiple Audio Source", outer, ClassId, false) {}
 
     HRESULT SetSequence(IKMMAAudioSampleSequence* sequence) override
     {

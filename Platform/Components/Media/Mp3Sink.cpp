@@ -10,23 +10,12 @@ namespace Media
 {
 namespace
 {
-class Mp3Sink : public CMediaSink, public IFileSinkFilter, public ICustomFileWriterSink, public IKaMP3HDEnc
+class Mp3Sink : public With<CMediaSink, IFileSinkFilter, ICustomFileWriterSink, IKaMP3HDEnc>
 {
 public:
     Mp3Sink(IUnknown* outer, HRESULT*)
-        : CMediaSink(L"Kavo Audio Encoder", outer, CLSID_KaMP3HDEnc, {.queue = 64, .needsData = true})
+        : With(L"Kavo Audio Encoder", outer, CLSID_KaMP3HDEnc, {.queue = 64, .needsData = true})
     {
-    }
-    DECLARE_IUNKNOWN
-    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
-    {
-        if (id == IFileSinkFilter::iid)
-            return GetInterface(static_cast<IFileSinkFilter*>(this), out);
-        if (id == ICustomFileWriterSink::iid)
-            return GetInterface(static_cast<ICustomFileWriterSink*>(this), out);
-        if (id == IKaMP3HDEnc::iid)
-            return GetInterface(static_cast<IKaMP3HDEnc*>(this), out);
-        return CMediaSink::NonDelegatingQueryInterface(id, out);
     }
 
     HRESULT SetFileName(LPCOLESTR name, const AM_MEDIA_TYPE*) override { return m_target.SetFileName(name); }

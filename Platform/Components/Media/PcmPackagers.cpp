@@ -110,18 +110,12 @@ bool IsBigEndianPcm(AVCodecID codec)
            codec == AV_CODEC_ID_PCM_S32BE;
 }
 
-class PcmPackager : public CMediaTransform, public IKaWavePackagerDuration
+class PcmPackager : public With<CMediaTransform, IKaWavePackagerDuration>
 {
 public:
     PcmPackager(IUnknown* outer, const PackagerRow& row)
-        : CMediaTransform(row.name, outer, row.clsid, {.needsData = true}), m_row(row)
+        : With(row.name, outer, row.clsid, {.needsData = true}), m_row(row)
     {
-    }
-    DECLARE_IUNKNOWN
-    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
-    {
-        return id == IKaWavePackagerDuration::iid ? GetInterface(static_cast<IKaWavePackagerDuration*>(this), out)
-                                                  : CMediaTransform::NonDelegatingQueryInterface(id, out);
     }
     HRESULT SetDuration(LONGLONG duration) override
     {

@@ -8,24 +8,10 @@ namespace Media
 {
 namespace
 {
-class SoundProcessor : public CMediaTransform,
-                       public IKaSoundProcOutput,
-                       public IKaSoundProcMixer,
-                       public IKaSoundProcRealtime
+class SoundProcessor : public With<CMediaTransform, IKaSoundProcOutput, IKaSoundProcMixer, IKaSoundProcRealtime>
 {
 public:
-    SoundProcessor(IUnknown* outer, HRESULT*) : CMediaTransform(L"Kavo Sound Processor", outer, CLSID_KaSoundProc) {}
-    DECLARE_IUNKNOWN
-    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
-    {
-        if (id == IKaSoundProcOutput::iid)
-            return GetInterface(static_cast<IKaSoundProcOutput*>(this), out);
-        if (id == IKaSoundProcMixer::iid)
-            return GetInterface(static_cast<IKaSoundProcMixer*>(this), out);
-        if (id == IKaSoundProcRealtime::iid)
-            return GetInterface(static_cast<IKaSoundProcRealtime*>(this), out);
-        return CMediaTransform::NonDelegatingQueryInterface(id, out);
-    }
+    SoundProcessor(IUnknown* outer, HRESULT*) : With(L"Kavo Sound Processor", outer, CLSID_KaSoundProc) {}
 
     HRESULT SetOutputFormat(WAVEFORMATEX* format) override
     {

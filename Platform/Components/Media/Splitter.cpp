@@ -33,21 +33,12 @@ constexpr SplitterRow AsfReaders[] = {{CLSID_WMAsfReader, L"WM ASF Reader", "asf
 // What lies before the point asked for, so that decoders which look back start well.
 constexpr REFERENCE_TIME SeekMargin = 2000000;
 
-class FileSplitter : public CMediaSplitter, public IKavoFilterSettings, public IKavoChapters
+class FileSplitter : public With<CMediaSplitter, IKavoFilterSettings, IKavoChapters>
 {
 public:
     FileSplitter(IUnknown* outer, const SplitterRow& row, bool hasInput = true)
-        : CMediaSplitter(row.name, outer, row.clsid, hasInput), m_row(row)
+        : With(row.name, outer, row.clsid, hasInput), m_row(row)
     {
-    }
-    DECLARE_IUNKNOWN
-    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
-    {
-        if (id == IKavoFilterSettings::iid)
-            return GetInterface(static_cast<IKavoFilterSettings*>(this), out);
-        if (id == IKavoChapters::iid)
-            return GetInterface(static_cast<IKavoChapters*>(this), out);
-        return CMediaSplitter::NonDelegatingQueryInterface(id, out);
     }
     HRESULT SetSetting(INT, INT) override { return S_OK; }
 
@@ -263,16 +254,10 @@ private:
 };
 
 // Reads paths, and the addresses that the provider below gives out for streams.
-class AsfReader : public FileSplitter, public IFileSourceFilter
+class AsfReader : public With<FileSplitter, IFileSourceFilter>
 {
 public:
-    AsfReader(IUnknown* outer, const SplitterRow& row) : FileSplitter(outer, row, false) {}
-    DECLARE_IUNKNOWN
-    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
-    {
-        return id == IFileSourceFilter::iid ? GetInterface(static_cast<IFileSourceFilter*>(this), out)
-                                            : FileSplitter::NonDelegatingQueryInterface(id, out);
-    }
+    AsfReader(IUnknown* outer, const SplitterRow& row) : With(outer, row, false) {}
 
     HRESULT Load(LPCOLESTR path, const AM_MEDIA_TYPE*) override
     {
