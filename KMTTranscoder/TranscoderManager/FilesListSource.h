@@ -2,6 +2,8 @@
 #pragma once
 
 #include "Interfaces/KMTItems.h"
+#include "KMTTranscoder/TranscoderManager/TargetNaming.h"
+#include "Runtime/KMRuntimeLogger.h"
 
 #include <atlbase.h>
 
@@ -33,6 +35,12 @@ public:
     }
 
 protected:
+    // What an item's output is called unless the client says otherwise.
+    static std::wstring GetDefaultName(const std::wstring& source, LONG index)
+    {
+        const std::wstring title = GetFileTitle(source.c_str());
+        return title.empty() ? KMRuntimeLogger::FormatString(L"File %d", index + 1) : title;
+    }
     HRESULT GetRootItem(IKMTranscoderItemConfigurator** ppRoot)
     {
         if (!ppRoot)

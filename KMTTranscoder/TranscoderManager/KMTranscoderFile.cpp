@@ -5,7 +5,6 @@
 #include "KMTTranscoder/TranscoderManager/FilesListSource.h"
 #include "KMTTranscoder/TranscoderManager/KMTranscoderBase.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderKinds.h"
-#include "Runtime/KMFUri.h"
 
 namespace
 {
@@ -73,15 +72,7 @@ HRESULT CKMTranscoderFile::BuildJobs()
     const auto pExistingTargets = std::make_shared<CExistingTargets>(m_pOptionActionOnError, m_pOptionCallbackRegistry);
     return ForEachUsedItem<CKMItemConfiguratorFile>(
         m_pRootFileItem, [&](CKMItemConfiguratorFile& item, LONG index, CTranscoderProgress* pProgress) {
-            std::wstring source = item.GetSourceUri();
-            if (const auto pUri = CKMFUri::Create(source.c_str()); pUri && pUri->m_bLocalFile)
-            {
-                source = pUri->m_strLocalPath;
-                pExistingTargets->Protect(source);
-            }
-            std::wstring name = GetFileTitle(source.c_str());
-            if (name.empty())
-                name = KMRuntimeLogger::FormatString(L"File %d", index + 1);
+            const std::wstring name = GetDefaultName(pExistingTargets->ProtectSource(item.GetSourceUri()), index);
             std::wstring target;
             KM_TRY(GetItemTargetFilePath(&item, name, item.m_bHasVideo ? MediaKind::Video : MediaKind::Audio, target));
             m_jobs.push_back(std::make_unique<CTranscoderJobFile>(pProgress, &item, target, pExistingTargets));

@@ -2,6 +2,7 @@
 
 #include "KMTTranscoder/TranscoderManager/TargetNaming.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
+#include "Runtime/KMFUri.h"
 #include "Runtime/Paths.h"
 
 #include <algorithm>
@@ -82,15 +83,24 @@ void CTargetFile::Discard()
     m_strWrittenPath.clear();
 }
 
-void CExistingTargets::Protect(const std::wstring& path)
+void CProtectedFiles::Protect(const std::wstring& path)
 {
     if (!path.empty())
-        m_protected.push_back(path);
+        m_paths.push_back(path);
 }
 
-bool CExistingTargets::IsProtected(const std::wstring& path) const
+std::wstring CProtectedFiles::ProtectSource(const std::wstring& strUri)
 {
-    return std::ranges::any_of(m_protected,
+    const auto pUri = CKMFUri::Create(strUri.c_str());
+    if (!pUri || !pUri->m_bLocalFile)
+        return strUri;
+    Protect(pUri->m_strLocalPath);
+    return pUri->m_strLocalPath;
+}
+
+bool CProtectedFiles::IsProtected(const std::wstring& path) const
+{
+    return std::ranges::any_of(m_paths,
                                [&](const std::wstring& other) { return IsSameFile(path.c_str(), other.c_str()); });
 }
 

@@ -31,8 +31,21 @@ private:
     std::wstring m_strReplacedPath; // the file that it is to replace, links followed
 };
 
-// How the jobs of one run treat files that exist. Jobs run one after another, so there is no lock.
-class CExistingTargets
+// What no job of a run writes over: its sources and finished targets. Jobs run one after another, so there is no lock.
+class CProtectedFiles
+{
+public:
+    void Protect(const std::wstring& path);
+    // The path of a local source, protected from now on; any other URI as it is.
+    std::wstring ProtectSource(const std::wstring& strUri);
+    bool IsProtected(const std::wstring& path) const;
+
+private:
+    std::vector<std::wstring> m_paths;
+};
+
+// How the jobs of a run treat files that exist.
+class CExistingTargets : public CProtectedFiles
 {
 public:
     CExistingTargets(COptionActionOnError* pActionOnError, COptionCallbackRegistry* pCallbackRegistry)
@@ -40,16 +53,11 @@ public:
     {
     }
 
-    // A source or a finished target of this run: no job writes over it.
-    void Protect(const std::wstring& path);
     // Asks the client, or else its options, what to do about an existing file: the job gets another path, is skipped,
     // or fails.
     HRESULT ResolveExistingTarget(std::wstring& strTargetPath, bool* bSkipThisJob, CTranscoderProgress* pProgress);
 
 private:
-    bool IsProtected(const std::wstring& path) const;
-
     CComPtr<COptionActionOnError> m_pActionOnError;
     CComPtr<COptionCallbackRegistry> m_pCallbackRegistry;
-    std::vector<std::wstring> m_protected;
 };
