@@ -3,24 +3,26 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <utility>
 
 namespace
 {
 
-constexpr uint32_t kWriteBuffer = 256 << 10;
-constexpr uint32_t kSmallestWindow = 16 << 10;
-constexpr uint32_t kLargestWindow = 128 << 10;
-
-// Part of the file in memory. Tracks are read side by side, each in a window of its own; a window that is read to its
-// end is followed by a larger one, so that jumping about reads little that is not needed.
-struct KM4FReadWindow
+// The file is read and written in blocks that stand at multiples of their size, from page-aligned memory: the system
+// copies these fastest.
+template <uint32_t Size> struct alignas(4096) KM4FBlock
 {
-    uint64_t start = 0;
-    uint32_t size = 0;
-    uint64_t lastUse = 0;
-    std::unique_ptr<uint8_t[]> data;
+    uint8_t bytes[Size];
+};
+constexpr uint32_t kWriteBlock = 512 << 10;
+constexpr uint32_t kReadBlock = 256 << 10;
 
-    bool Holds(uint64_t position) const { return position >= start && position < start + size; }
+// Tracks are read side by side, sound ahead of the pictures: several blocks are in use at a time.
+struct KM4FReadBlock
+{
+    uint64_t start = UINT64_MAX; // in the file
+    uint64_t lastUse = 0;
+    std::unique_ptr<KM4FBlock<kReadBlock>> data;
 };
 
 class KM4FCountingStream
@@ -69,21 +71,18 @@ public:
             return KM4F_Ok;
         }
         KM4F_TRY(Flush());
+        if (count >= kReadBlock)
+        {
+            KM4F_TRY(ReadAt(m_position, buffer, count));
+            m_position += count;
+            return KM4F_Ok;
+        }
         while (count)
         {
-            KM4FReadWindow* window = Find(m_position);
-            if (!window && count >= kLargestWindow)
-            {
-                KM4F_TRY(ReadAt(m_position, buffer, count));
-                m_position += count;
-                return KM4F_Ok;
-            }
-            if (!window)
-                KM4F_TRY(Fill(m_position, window));
-            const uint64_t offset = m_position - window->start;
-            const auto now = static_cast<uint32_t>(std::min<uint64_t>(count, window->size - offset));
-            std::memcpy(buffer, window->data.get() + offset, now);
-            window->lastUse = ++m_uses;
+            const auto offset = static_cast<uint32_t>(m_position % kReadBlock);
+            const uint32_t now = std::min(count, kReadBlock - offset);
+            KM4F_TRY(Load(m_position - offset));
+            std::memcpy(buffer, m_block->data->bytes + offset, now);
             buffer += now;
             count -= now;
             m_position += now;
@@ -95,14 +94,12 @@ public:
     {
         if (m_isForwarding)
         {
-            if (m_position != m_pendingStart + m_pending.size() || m_pending.size() + uint64_t{count} > kWriteBuffer)
+            if (m_position != m_pendingEnd)
+            {
                 KM4F_TRY(Flush());
-            if (m_pending.empty())
-                m_pendingStart = m_position;
-            if (count >= kWriteBuffer)
-                KM4F_TRY(WriteAt(m_position, buffer, count));
-            else
-                m_pending.insert(m_pending.end(), buffer, buffer + count);
+                m_pendingStart = m_pendingEnd = m_position;
+            }
+            KM4F_TRY(count < kWriteBlock ? Append(buffer, count) : WriteThrough(buffer, count));
         }
         m_position += count;
         m_size = std::max(m_size, m_position);
@@ -110,13 +107,37 @@ public:
     }
 
 private:
+    KM4FError Append(const uint8_t* buffer, uint32_t count)
+    {
+        if (!m_pending)
+            m_pending = std::make_unique_for_overwrite<KM4FBlock<kWriteBlock>>();
+        while (count)
+        {
+            const auto offset = static_cast<uint32_t>(m_pendingEnd % kWriteBlock);
+            const uint32_t now = std::min(count, kWriteBlock - offset);
+            std::memcpy(m_pending->bytes + offset, buffer, now);
+            buffer += now;
+            count -= now;
+            m_pendingEnd += now;
+            if (offset + now == kWriteBlock)
+                KM4F_TRY(Flush());
+        }
+        return KM4F_Ok;
+    }
+
+    KM4FError WriteThrough(const uint8_t* buffer, uint32_t count)
+    {
+        KM4F_TRY(Flush());
+        m_pendingStart = m_pendingEnd = m_position + count;
+        return WriteAt(m_position, buffer, count);
+    }
+
     KM4FError Flush()
     {
-        if (m_pending.empty())
+        const uint64_t start = std::exchange(m_pendingStart, m_pendingEnd);
+        if (start == m_pendingEnd)
             return KM4F_Ok;
-        const KM4FError result = WriteAt(m_pendingStart, m_pending.data(), static_cast<uint32_t>(m_pending.size()));
-        m_pending.clear();
-        return result;
+        return WriteAt(start, m_pending->bytes + start % kWriteBlock, static_cast<uint32_t>(m_pendingEnd - start));
     }
 
     KM4FError MoveFile(uint64_t position)
@@ -144,32 +165,24 @@ private:
         return KM4F_Ok;
     }
 
-    KM4FReadWindow* Find(uint64_t position)
+    // Makes m_block the one that starts there.
+    KM4FError Load(uint64_t start)
     {
-        const auto window = std::ranges::find_if(m_windows, [=](const auto& w) { return w.Holds(position); });
-        return window == m_windows.end() ? nullptr : &*window;
-    }
-
-    KM4FError Fill(uint64_t position, KM4FReadWindow*& window)
-    {
-        // Going on behind a window; what another track has in between does not count as a jump.
-        const auto previous = std::ranges::find_if(
-            m_windows, [=](const auto& w) { return w.size && position - (w.start + w.size) < w.size; });
-        uint32_t size = kSmallestWindow;
-        if (previous != m_windows.end())
+        if (m_block && m_block->start == start)
+            return KM4F_Ok;
+        auto block = std::ranges::find(m_blocks, start, &KM4FReadBlock::start);
+        if (block == m_blocks.end())
         {
-            window = &*previous;
-            size = std::min(previous->size * 2, kLargestWindow);
+            block = std::ranges::min_element(m_blocks, {}, &KM4FReadBlock::lastUse);
+            if (!block->data)
+                block->data = std::make_unique_for_overwrite<KM4FBlock<kReadBlock>>();
+            block->start = UINT64_MAX; // until all went well
+            const auto size = static_cast<uint32_t>(std::min<uint64_t>(kReadBlock, m_size - start));
+            KM4F_TRY(ReadAt(start, block->data->bytes, size));
+            block->start = start;
         }
-        else
-            window = &*std::ranges::min_element(m_windows, {}, &KM4FReadWindow::lastUse);
-        if (!window->data)
-            window->data = std::make_unique_for_overwrite<uint8_t[]>(kLargestWindow);
-        size = static_cast<uint32_t>(std::min<uint64_t>(size, m_size - position));
-        window->size = 0;
-        KM4F_TRY(ReadAt(position, window->data.get(), size));
-        window->start = position;
-        window->size = size;
+        block->lastUse = ++m_uses;
+        m_block = &*block;
         return KM4F_Ok;
     }
 
@@ -178,10 +191,11 @@ private:
     void* m_handle = nullptr;
     uint64_t m_size = 0;
     uint64_t m_position = 0;
-    uint64_t m_filePosition = 0;    // of the caller's handle
-    std::vector<uint8_t> m_pending; // written, but not handed on yet
-    uint64_t m_pendingStart = 0;
-    std::array<KM4FReadWindow, 8> m_windows;
+    uint64_t m_filePosition = 0;                       // of the caller's handle
+    std::unique_ptr<KM4FBlock<kWriteBlock>> m_pending; // written, but not handed on yet
+    uint64_t m_pendingStart = 0, m_pendingEnd = 0;
+    std::array<KM4FReadBlock, 16> m_blocks;
+    KM4FReadBlock* m_block = nullptr; // the last one used
     uint64_t m_uses = 0;
 };
 
