@@ -151,9 +151,9 @@ TEST_F(AudioFactories, BuildTheChainThatTheProfileAsksFor)
          "format 2 mode 0 bitrate 96000 quality 0.5 pass 0 "},
         {KMT_PROFILETYPE_AUDIO_AAC,
          CreateEncoderGraphFactoryAAC,
-         {{Audio::EncodingPass, L"2"}, {Audio::Encoding, L"Encoding.Audio.Aac.HighEfficiency"}},
-         "/Kavo Audio Encoder/Kavo Digital MP4 Muxer/Custom File Writer",
-         "format 1 mode 1 bitrate 128000 quality 1 pass 1 "},
+         {{Audio::Encoding, L"Encoding.Audio.Aac.HighEfficiency"}},
+         "/Kavo Audio Queue/Kavo Audio Encoder/Kavo Digital MP4 Muxer/Custom File Writer",
+         "format 1 mode 2 bitrate 128000 quality 1 pass 0 "},
         {KMT_PROFILETYPE_AUDIO_AC3,
          CreateEncoderGraphFactoryAC3,
          {},
@@ -220,6 +220,16 @@ TEST_F(AudioFactories, BuildTheChainThatTheProfileAsksFor)
         EXPECT_TRUE(std::string(row.chain).ends_with(Utf8FromWide(name.Text())));
         sink = nullptr;
     }
+}
+
+// The profiles of films are the ones that ask for them.
+TEST_F(AudioFactories, EncodeAacInTwoPassesWithoutTheQueue)
+{
+    const CComPtr<IPin> pin = NewPin();
+    CProfileWrapper profile = Generic({{KMTGeneralProperty::EncodingPass, L"2"}});
+    EXPECT_EQ(Build(*GraphBuilders::CreateEncoderGraphFactoryAAC(), KMT_PROFILETYPE_AUDIO_AAC, profile, pin), S_OK);
+    EXPECT_EQ(Chain(pin), "/Kavo Audio Encoder/Kavo Digital MP4 Muxer/Custom File Writer");
+    EXPECT_TRUE(recorder->Take().ends_with(" pass 1 "));
 }
 
 TEST_F(AudioFactories, DoWithoutTheQueueButNotWithoutTheEncoder)
