@@ -29,10 +29,13 @@ struct TypedProfile : FakeObject<IKMTranscoderProfile>
     HRESULT GetType(BSTR* out) override { return CComBSTR(type).CopyTo(out); }
     HRESULT CloneProfile(IKMTranscoderProfile** out) override
     {
+        if (isOutOfMemory)
+            throw std::bad_alloc();
         copy = Make<TypedProfile>().p;
         return copy.CopyTo(out);
     }
     const wchar_t* type = L"";
+    bool isOutOfMemory = false;
     CComPtr<IKMTranscoderProfile> copy;
 };
 
@@ -145,6 +148,25 @@ TEST(GraphFactoryRegistry, SaysWhatIsWrongWithAnEncoderPart)
               std::wstring::npos);
 }
 
+TEST(GraphFactoryRegistry, ItsSourcesTakeEveryProfileWithAType)
+{
+    const RecordingLogger logger;
+    RecordingLogger::OnNewThread([] {
+        const auto factory = GraphBuilders::CreateSourceGraphFactoryDefault();
+        const auto source = Source();
+        const auto profile = Make<TypedProfile>();
+        EXPECT_EQ(factory->ValidateProfile(nullptr, source, L"any", profile), S_OK);
+        EXPECT_EQ(factory->ValidateProfile(nullptr, source, L"", profile), E_INVALIDARG);
+        EXPECT_EQ(factory->ValidateProfile(nullptr, source, L"any", nullptr), E_POINTER);
+        EXPECT_FALSE(factory->CanValidateProfile(nullptr, nullptr, L"any", nullptr));
+    });
+    std::wstring lines;
+    for (const LogLine& line : logger.service->lines)
+        lines += line.function + L" " + line.message + L"\n";
+    EXPECT_EQ(lines, L"CKMTSourceGraphFactoryDefault::ValidateProfile ERROR: pointer pProfile is null\n"
+                     L"CKMTSourceGraphFactoryDefault::CanValidateProfile ERROR: pointer pObjectInfo is null\n");
+}
+
 TEST(GraphFactoryRegistry, TellsWhatItCanDo)
 {
     const CGraphFactoryRegistryHolder registry;
@@ -180,6 +202,21 @@ TEST(GraphFactoryRegistry, ValidatesACopyOfTheProfile)
         EXPECT_EQ(registry->CreateValidProfileFromProfile(nullptr, source, profile, &valid), hr);
         EXPECT_FALSE(valid);
     }
+}
+
+TEST(GraphFactoryRegistry, IsFreeForOthersAfterAJobRanOutOfMemory)
+{
+    const CGraphFactoryRegistryHolder registry;
+    const auto source = Source();
+    const auto profile = Make<TypedProfile>();
+    CComPtr<IKMTranscoderProfile> valid;
+    profile->type = KMT_PROFILETYPE_AUDIO_MP3HD;
+    profile->isOutOfMemory = true;
+    EXPECT_EQ(registry->CreateValidProfileFromProfile(nullptr, source, profile, &valid), E_OUTOFMEMORY);
+    std::thread([&] {
+        CProfileWrapper mp4 = Generic();
+        EXPECT_TRUE(registry->IsEncodingSupported(nullptr, source, mp4));
+    }).join();
 }
 
 TEST(GraphFactoryRegistry, BindsSinksByTheirInterfaces)

@@ -38,11 +38,17 @@ public:
     }
 
 private:
+    // Logs in the caller's name.
     static HRESULT CheckArguments(IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
-                                  IKMTranscoderProfile* pProfile)
+                                  IKMTranscoderProfile* pProfile,
+                                  const KMRuntimeLogger::Location& caller = KMRuntimeLogger::Location::current())
     {
-        KM_CHECK_POINTER(pObjectInfo);
-        KM_CHECK_POINTER(pProfile);
+        if (!pObjectInfo || !pProfile)
+        {
+            KMRuntimeLogger::LogFailedCheck(L"pointer ", pObjectInfo ? L"pProfile" : L"pObjectInfo", L" is null",
+                                            caller);
+            return E_POINTER;
+        }
         return IsEmptyString(wszProfileType) ? E_INVALIDARG : S_OK;
     }
 };
