@@ -196,6 +196,12 @@ HRESULT ApplyVideoSize(const CProfileWrapper& profileWrapper, IUnknown* pKDProfi
                              &pixelY);
         SetParamUInt(pKDProfile, pixelX, "video.par.width", group);
         SetParamUInt(pKDProfile, pixelY, "video.par.height", group);
+        if (!width || !height)
+        {
+            // Only the encoder knows the size that the picture will have.
+            SetParamUInt(pKDProfile, static_cast<unsigned>(displayX), "video.dar.width", group);
+            SetParamUInt(pKDProfile, static_cast<unsigned>(displayY), "video.dar.height", group);
+        }
     }
     SetParamInt(pKDProfile, isGiven ? 0 : 2, "video.par.calc.type", nullptr);
     SetParamInt(pKDProfile, isGiven ? 2 : 1, "video.dar.calc.type", nullptr);

@@ -85,6 +85,18 @@ TEST(ApplyProfile, WritesTheWholeJob)
                               });
 }
 
+// The encoder takes the size from the source, so it gets the picture's own aspect.
+TEST(ApplyProfile, WritesAnAspectWithoutASize)
+{
+    const auto encoder = NewEncoderProfile();
+    const CProfileWrapper job = Generic(
+        {{Video::Width, L"0"}, {Video::Height, L"0"}, {Video::AspectRatioX, L"16"}, {Video::AspectRatioY, L"9"}});
+    ASSERT_EQ(ApplyProfile(job, nullptr, encoder, 1, 0), S_OK);
+    ExpectParameters(encoder, {{"video.resize.0", "video.dar.width", VT_UI4, L"16"},
+                               {"video.resize.0", "video.dar.height", VT_UI4, L"9"},
+                               {nullptr, "video.par.calc.type", VT_INT, L"0"}});
+}
+
 // The job's own settings come first; typed profiles leave the finer ones to the encoder's profile.
 TEST(ApplyProfile, WritesTypedProfiles)
 {

@@ -215,9 +215,16 @@ void RenderPlan::AddSize(const Media::PictureFormat& source, const char* contain
     if (IsRectEmpty(&crop))
         crop = {0, 0, source.width, source.height};
     const LONG ownWidth = crop.right - crop.left, ownHeight = crop.bottom - crop.top;
-    const double display = av_q2d(source.pixelAspect) * ownWidth / ownHeight;
-
     const LONG askedWidth = size.Number("video.size.width"), askedHeight = size.Number("video.size.height");
+    // With both sides of the size comes the aspect of its pixels, else that of the whole picture.
+    const bool isSizeAsked = askedWidth > 0 && askedHeight > 0;
+    const AVRational askedAspect{size.Number(isSizeAsked ? "video.par.width" : "video.dar.width"),
+                                 size.Number(isSizeAsked ? "video.par.height" : "video.dar.height")};
+    const bool isAspectAsked =
+        askedAspect.num > 0 && askedAspect.den > 0 && GetNumber(m_set, "video.par.calc.type", nullptr, 2) == 0;
+    const double display = isAspectAsked && !isSizeAsked ? av_q2d(askedAspect)
+                                                         : av_q2d(source.pixelAspect) * ownWidth / ownHeight;
+
     double width = askedWidth > 0 ? askedWidth : askedHeight > 0 ? askedHeight * display : ownWidth;
     double height = askedHeight > 0 ? askedHeight : askedWidth > 0 ? askedWidth / display : ownHeight;
     const double excess = std::max({1.0, width / GetNumber(m_set, "video.size.width.max", limits.c_str(), INT_MAX),
@@ -235,22 +242,22 @@ void RenderPlan::AddSize(const Media::PictureFormat& source, const char* contain
         crop.right -= ownWidth % widthStep;
         crop.bottom -= ownHeight % heightStep;
     }
-    const bool hasPixelAspect = askedWidth > 0 && askedHeight > 0 && size.Number("video.par.width") > 0 &&
-                                size.Number("video.par.height") > 0 &&
-                                GetNumber(m_set, "video.par.calc.type", nullptr, 2) == 0;
-    if (!isOwnSize || hasPixelAspect)
+    if (!isOwnSize || isAspectAsked)
     {
         steps.width = ToStep(width, widthStep);
         steps.height = ToStep(height, heightStep);
-        int x = 0, y = 0;
-        if (hasPixelAspect)
-            av_reduce(&x, &y, static_cast<int64_t>(steps.width) * size.Number("video.par.width"),
-                      static_cast<int64_t>(steps.height) * size.Number("video.par.height"), INT_MAX);
+        const auto setAspect = [&](int64_t pictureWidth, int64_t pictureHeight, AVRational pixels) {
+            int x = 0, y = 0;
+            av_reduce(&x, &y, pictureWidth * pixels.num, pictureHeight * pixels.den, INT_MAX);
+            steps.aspectX = x;
+            steps.aspectY = y;
+        };
+        if (!isAspectAsked)
+            setAspect(ownWidth, ownHeight, source.pixelAspect);
+        else if (isSizeAsked)
+            setAspect(steps.width, steps.height, askedAspect);
         else
-            av_reduce(&x, &y, static_cast<int64_t>(ownWidth) * source.pixelAspect.num,
-                      static_cast<int64_t>(ownHeight) * source.pixelAspect.den, INT_MAX);
-        steps.aspectX = x;
-        steps.aspectY = y;
+            setAspect(1, 1, askedAspect);
     }
     if (crop.right == source.width && crop.bottom == source.height && !crop.left && !crop.top)
         crop = {};

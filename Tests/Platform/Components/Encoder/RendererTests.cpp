@@ -406,6 +406,13 @@ TEST(Renderer, ChangesPicturesAsAsked)
              SetNumber(set, "video.resizer.placement", "video.resize.0", KaPlacement_Stretch, VT_UI4);
          },
          {{"300:100:10:10", Red, 0}, {"300:100:330:130", Gray, 0}}},
+        {"another aspect of the source's size",
+         [](IParamSet* set) {
+             SetNumber(set, "video.dar.width", "video.resize.0", 8, VT_UI4);
+             SetNumber(set, "video.dar.height", "video.resize.0", 3, VT_UI4);
+             SetNumber(set, "video.par.calc.type", nullptr, 0, VT_INT);
+         },
+         {{"70:240:0:0", Black, 0}, {"60:100:90:10", Red, 0}, {"70:240:250:0", Black, 0}}},
         {"watermark",
          [&](IParamSet* set) {
              CComPtr<IStream> stream;
