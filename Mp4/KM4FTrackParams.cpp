@@ -53,10 +53,17 @@ void AttachDescriptor(std::unique_ptr<KM4FEsDescriptor>& slot, const KM4FTrackPa
         descriptor.decoderInfo.assign(params.decoderInfo, params.decoderInfo + params.decoderInfoLength);
 }
 
+// A header without an aspect, or with a 0 in it, means square pixels.
+template <class Info> void MakeAspectValid(Info& info)
+{
+    if (!info.aspectWidth || !info.aspectHeight)
+        info.aspectWidth = info.aspectHeight = 1;
+}
+
 // Pictures whose pixels are not square are stretched by the track header, and say so in the entry.
 void ApplyPixelAspect(const KM4FNewTrack& t, uint32_t w, uint32_t h)
 {
-    if (w == h || !w || !h)
+    if (w == h)
         return;
     KM4FVisualSampleEntry& entry = t.Visual();
     if (w > h)
@@ -127,6 +134,7 @@ KM4FError BuildMpeg4Visual(const KM4FNewTrack& t)
     KM4FMpeg4VisualInfo info;
     KM4F_TRY(
         ParseMpeg4VisualHeader(&info, t.params.decoderInfo, t.params.decoderInfo ? t.params.decoderInfoLength : 0));
+    MakeAspectValid(info);
     KM4FVisualSampleEntry& entry = t.Visual();
     entry.fourcc = FourCC("mp4v");
     ApplyPixelAspect(t, info.aspectWidth, info.aspectHeight);
@@ -155,6 +163,7 @@ KM4FError BuildAvc(const KM4FNewTrack& t)
         return KM4F_BadArgument;
     KM4FAvcSpsInfo info;
     KM4F_TRY(ParseAvcSps(&info, sps.data(), static_cast<uint32_t>(sps.size())));
+    MakeAspectValid(info);
     KM4FVisualSampleEntry& entry = t.Visual();
     entry.fourcc = FourCC("avc1");
     SetCompressorName(entry, "AVC Coding");
