@@ -88,44 +88,46 @@ const KM4FBoxDescriptor* FindRow(const KM4FChildList& list, uint32_t id)
     return row == list.rows.end() ? nullptr : &*row;
 }
 
-KM4FMoov* MoovOf(KM4FMovie& movie)
+// The record with an identifier below one of the lists.
+void* FindRecord(std::initializer_list<const KM4FChildList*> lists, KM4FRoot* root, KM4FTrack* track, uint32_t id)
 {
-    return movie.root ? movie.root->moov.get() : nullptr;
+    for (const KM4FChildList* list : lists)
+        if (const KM4FBoxDescriptor* row = FindRow(*list, id); row && row->slot.get)
+        {
+            void* parent = list->parent(root, track);
+            return parent ? row->slot.get(parent) : nullptr;
+        }
+    return nullptr;
 }
 
 } // namespace
 
-constinit const KM4FChildList KM4FFileChildren = {
-    [](KM4FMovie& movie, KM4FTrack*) -> void* { return movie.root.get(); }, kFileRows};
-constinit const KM4FChildList KM4FMoovChildren = {[](KM4FMovie& movie, KM4FTrack*) -> void* { return MoovOf(movie); },
-                                                  kMoovRows};
-constinit const KM4FChildList KM4FTrakChildren = {[](KM4FMovie&, KM4FTrack* track) -> void* { return track; },
+constinit const KM4FChildList KM4FFileChildren = {[](KM4FRoot* root, KM4FTrack*) -> void* { return root; }, kFileRows};
+constinit const KM4FChildList KM4FMoovChildren = {
+    [](KM4FRoot* root, KM4FTrack*) -> void* { return root ? root->moov.get() : nullptr; }, kMoovRows};
+constinit const KM4FChildList KM4FTrakChildren = {[](KM4FRoot*, KM4FTrack* track) -> void* { return track; },
                                                   kTrakRows};
 constinit const KM4FChildList KM4FEdtsChildren = {
-    [](KM4FMovie&, KM4FTrack* track) -> void* { return track ? track->edts.get() : nullptr; }, kEdtsRows};
+    [](KM4FRoot*, KM4FTrack* track) -> void* { return track ? track->edts.get() : nullptr; }, kEdtsRows};
 constinit const KM4FChildList KM4FMdiaChildren = {
-    [](KM4FMovie&, KM4FTrack* track) -> void* { return track ? track->mdia.get() : nullptr; }, kMdiaRows};
+    [](KM4FRoot*, KM4FTrack* track) -> void* { return track ? track->mdia.get() : nullptr; }, kMdiaRows};
 constinit const KM4FChildList KM4FMinfChildren = {
-    [](KM4FMovie&, KM4FTrack* track) -> void* { return MediaInformation(track); }, kMinfRows};
-constinit const KM4FChildList KM4FDinfChildren = {[](KM4FMovie&, KM4FTrack* track) -> void* {
+    [](KM4FRoot*, KM4FTrack* track) -> void* { return MediaInformation(track); }, kMinfRows};
+constinit const KM4FChildList KM4FDinfChildren = {[](KM4FRoot*, KM4FTrack* track) -> void* {
                                                       const auto* minf = MediaInformation(track);
                                                       return minf ? minf->dinf.get() : nullptr;
                                                   },
                                                   kDinfRows};
 constinit const KM4FChildList KM4FStblChildren = {
-    [](KM4FMovie&, KM4FTrack* track) -> void* { return SampleTable(track); }, kStblRows};
-constinit const KM4FChildList KM4FUdtaChildren = {[](KM4FMovie& movie, KM4FTrack*) -> void* {
-                                                      const auto* moov = MoovOf(movie);
-                                                      return moov ? moov->udta.get() : nullptr;
-                                                  },
-                                                  kUdtaRows};
+    [](KM4FRoot*, KM4FTrack* track) -> void* { return SampleTable(track); }, kStblRows};
+constinit const KM4FChildList KM4FUdtaChildren = {
+    [](KM4FRoot* root, KM4FTrack*) -> void* { return root && root->moov ? root->moov->udta.get() : nullptr; },
+    kUdtaRows};
 constinit const KM4FChildList KM4FTrackUsmtChildren = {
-    [](KM4FMovie&, KM4FTrack* track) -> void* { return track ? track->usmt.get() : nullptr; }, kUsmtRows};
-constinit const KM4FChildList KM4FMovieUsmtChildren = {[](KM4FMovie& movie, KM4FTrack*) -> void* {
-                                                           const auto* moov = MoovOf(movie);
-                                                           return moov ? moov->usmt.get() : nullptr;
-                                                       },
-                                                       kUsmtRows};
+    [](KM4FRoot*, KM4FTrack* track) -> void* { return track ? track->usmt.get() : nullptr; }, kUsmtRows};
+constinit const KM4FChildList KM4FMovieUsmtChildren = {
+    [](KM4FRoot* root, KM4FTrack*) -> void* { return root && root->moov ? root->moov->usmt.get() : nullptr; },
+    kUsmtRows};
 
 KM4FError ReadBoxHeader(KM4FMovie* movie, KM4FBoxHeader* header)
 {
@@ -254,7 +256,7 @@ KM4FError WriteFreeBox(KM4FMovie* movie, const KM4FBoxHeader* region)
 
 KM4FError CreateChildBox(KM4FMovie& movie, KM4FTrack* track, const KM4FChildList& list, uint32_t id)
 {
-    void* parent = list.parent(movie, track);
+    void* parent = list.parent(movie.root.get(), track);
     if (!parent)
         return KM4F_Missing;
     const KM4FBoxDescriptor* row = FindRow(list, id);
@@ -266,7 +268,7 @@ KM4FError CreateChildBox(KM4FMovie& movie, KM4FTrack* track, const KM4FChildList
 
 KM4FError DestroyChildBox(KM4FMovie& movie, KM4FTrack* track, const KM4FChildList& list, uint32_t id)
 {
-    void* parent = list.parent(movie, track);
+    void* parent = list.parent(movie.root.get(), track);
     if (!parent)
         return KM4F_Missing;
     const KM4FBoxDescriptor* row = FindRow(list, id);
@@ -279,7 +281,7 @@ KM4FError DestroyChildBox(KM4FMovie& movie, KM4FTrack* track, const KM4FChildLis
 
 void DestroyChildren(KM4FMovie& movie, KM4FTrack* track, const KM4FChildList& list)
 {
-    if (void* parent = list.parent(movie, track))
+    if (void* parent = list.parent(movie.root.get(), track))
         for (const KM4FBoxDescriptor& row : list.rows)
             if (row.slot.get)
                 row.slot.destroy(parent);
@@ -311,7 +313,7 @@ KM4FError ParseChildren(KM4FMovie& movie, const KM4FBoxHeader& parent, KM4FTrack
             continue;
         }
         // Looked up again for every child: a compressed header replaces the whole moov record.
-        void* record = list.parent(movie, track);
+        void* record = list.parent(movie.root.get(), track);
         const KM4FPlace place{track, record};
         if (!record)
             return KM4F_Missing;
@@ -328,13 +330,13 @@ KM4FError ParseChildren(KM4FMovie& movie, const KM4FBoxHeader& parent, KM4FTrack
 
 uint64_t ChildrenSize(KM4FMovie& movie, KM4FTrack* track, const KM4FChildList& list)
 {
-    void* parent = list.parent(movie, track);
+    void* parent = list.parent(movie.root.get(), track);
     return parent ? RecordsSize(movie, {track, parent}, list.rows) : 0;
 }
 
 KM4FError WriteChildren(KM4FMovie& movie, KM4FTrack* track, const KM4FChildList& list)
 {
-    void* parent = list.parent(movie, track);
+    void* parent = list.parent(movie.root.get(), track);
     return parent ? WriteRecords(movie, {track, parent}, list.rows) : KM4F_Missing;
 }
 
@@ -369,99 +371,15 @@ KM4FError WriteRecords(KM4FMovie& movie, const KM4FPlace& place, std::span<const
 
 void* KM4F_GetMovieBox(KM4FRoot* root, uint32_t id)
 {
-    KM4FMoov* moov = root ? root->moov.get() : nullptr;
-    if (!root || (!moov && id != KM4FBox_ftyp && id != KM4FBox_PROF))
-        return nullptr;
-    switch (id)
-    {
-    case KM4FBox_ftyp:
-        return root->ftyp.get();
-    case KM4FBox_moov:
-        return moov;
-    case KM4FBox_PROF:
-        return root->prof.get();
-    case KM4FBox_iods:
-        return moov->iods.get();
-    case KM4FBox_mvhd:
-        return moov->mvhd.get();
-    case KM4FBox_mvex:
-        return moov->mvex.get();
-    case KM4FBox_udta:
-        return moov->udta.get();
-    case KM4FBox_USMT:
-        return moov->usmt.get();
-    case KM4FBox_MTDF:
-        return moov->usmt ? moov->usmt->mtdf.get() : nullptr;
-    case KM4FBox_MTDT:
-        return moov->usmt ? moov->usmt->mtdt.get() : nullptr;
-    case KM4FBox_kdrm:
-        return moov->udta ? moov->udta->kdrm.get() : nullptr;
-    default:
-        return nullptr;
-    }
+    return FindRecord({&KM4FFileChildren, &KM4FMoovChildren, &KM4FUdtaChildren, &KM4FMovieUsmtChildren}, root, nullptr,
+                      id);
 }
 
 void* KM4F_GetTrackBox(KM4FTrack* track, uint32_t id)
 {
-    if (!track)
-        return nullptr;
-    KM4FMediaInformation* minf = MediaInformation(track);
-    KM4FSampleTable* stbl = SampleTable(track);
-    switch (id)
-    {
-    case KM4FBox_USMT:
-        return track->usmt.get();
-    case KM4FBox_tkhd:
-        return track->tkhd.get();
-    case KM4FBox_tref:
-        return track->tref.get();
-    case KM4FBox_edts:
-        return track->edts.get();
-    case KM4FBox_mdia:
-        return track->mdia.get();
-    case KM4FBox_trex:
-        return track->moov && track->tkhd ? FindTrackExtends(track->moov, track->tkhd->trackId) : nullptr;
-    case KM4FBox_MTDF:
-        return track->usmt ? track->usmt->mtdf.get() : nullptr;
-    case KM4FBox_MTDT:
-        return track->usmt ? track->usmt->mtdt.get() : nullptr;
-    case KM4FBox_elst:
-        return EditList(track);
-    case KM4FBox_mdhd:
-        return MediaHeader(track);
-    case KM4FBox_hdlr:
-        return Handler(track);
-    case KM4FBox_minf:
-        return minf;
-    case KM4FBox_vmhd:
-        return minf ? minf->vmhd.get() : nullptr;
-    case KM4FBox_smhd:
-        return minf ? minf->smhd.get() : nullptr;
-    case KM4FBox_hmhd:
-        return minf ? minf->hmhd.get() : nullptr;
-    case KM4FBox_nmhd:
-        return minf ? minf->nmhd.get() : nullptr;
-    case KM4FBox_dinf:
-        return minf ? minf->dinf.get() : nullptr;
-    case KM4FBox_stbl:
-        return stbl;
-    case KM4FBox_dref:
-        return minf && minf->dinf ? minf->dinf->dref.get() : nullptr;
-    case KM4FBox_stsd:
-        return stbl ? stbl->stsd.get() : nullptr;
-    case KM4FBox_stts:
-        return stbl ? stbl->stts.get() : nullptr;
-    case KM4FBox_ctts:
-        return stbl ? stbl->ctts.get() : nullptr;
-    case KM4FBox_stsc:
-        return stbl ? stbl->stsc.get() : nullptr;
-    case KM4FBox_stsz:
-        return stbl ? stbl->stsz.get() : nullptr;
-    case KM4FBox_stco:
-        return stbl ? stbl->stco.get() : nullptr;
-    case KM4FBox_stss:
-        return stbl ? stbl->stss.get() : nullptr;
-    default:
-        return nullptr;
-    }
+    if (id == KM4FBox_trex)
+        return track && track->moov && track->tkhd ? FindTrackExtends(track->moov, track->tkhd->trackId) : nullptr;
+    return FindRecord({&KM4FTrakChildren, &KM4FEdtsChildren, &KM4FMdiaChildren, &KM4FMinfChildren, &KM4FDinfChildren,
+                       &KM4FStblChildren, &KM4FTrackUsmtChildren},
+                      nullptr, track, id);
 }

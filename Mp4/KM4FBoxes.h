@@ -118,7 +118,7 @@ struct KM4FBoxDescriptor
 
 struct KM4FChildList
 {
-    void* (*parent)(KM4FMovie& movie, KM4FTrack* track); // the record whose slots the rows fill
+    void* (*parent)(KM4FRoot* root, KM4FTrack* track); // the record whose slots the rows fill
     std::span<const KM4FBoxDescriptor> rows;
 };
 
@@ -177,6 +177,7 @@ KM4FError WriteBox(KM4FMovie& movie, uint32_t type, const KM4FUuid* uuid, uint64
     return EndBox(&movie, &header);
 }
 
+// The record of a box of the schema, null when it is absent.
 void* KM4F_GetMovieBox(KM4FRoot* root, uint32_t id);
 void* KM4F_GetTrackBox(KM4FTrack* track, uint32_t id);
 

@@ -198,6 +198,19 @@ TEST(Mp4Avi, KeyFramesByTheirData)
     EXPECT_FALSE(FindAviKeyFrameProbe(FourCC("MJPG")));
 }
 
+TEST(Mp4Avi, CannotBeSplit)
+{
+    const Avi avi;
+    MemoryFiles files;
+    files["movie"] = Riff(avi.header + avi.media + Chunk("idx1", IndexEntry("00dc", 0x10, 4, kKeyPicture.size())));
+    const auto name = [](void*, uint32_t*, void*) -> int {
+        ADD_FAILURE() << "a part was asked for";
+        return 0;
+    };
+    EXPECT_EQ(KM4F_Remux("movie", name, nullptr, KM4FSplitNever, nullptr, 0, 0, 1, &MemoryFiles::io, &files),
+              KM4F_Unsupported);
+}
+
 // ---- ASF
 
 std::string Guid(const char* text)

@@ -226,6 +226,84 @@ TEST(Mp4Split, SoundAloneIsCutAnywhere)
     EXPECT_EQ(SampleTable(KM4F_FindTrack(movie->root.get(), first))->stsc->entries.at(0).samplesPerChunk, 12u);
 }
 
+// The descriptions of the samples come out as they went in, whatever the codec.
+TEST(Mp4Split, EveryCodec)
+{
+    static const KM4FVc1Config vc1 = [] {
+        KM4FVc1Config config;
+        config.profile = 12;
+        config.header = {1, 2, 3};
+        return config;
+    }();
+    static const KM4FEac3Config eac3 = [] {
+        KM4FEac3Config config;
+        config.dataRate = 192;
+        config.substreams[0].acmod = 2;
+        return config;
+    }();
+    struct Case
+    {
+        const char* entry;
+        const char* configuration; // null: none
+        std::function<void(KM4FTrackParams&)> change;
+    };
+    const auto codec = [](int32_t id, int32_t variant = 0) {
+        return [=](KM4FTrackParams& p) {
+            p.codecId = id;
+            p.variant = variant;
+        };
+    };
+    const auto jpeg = [](int32_t variant, uint8_t a, uint8_t b) {
+        return [=](KM4FTrackParams& p) {
+            p.codecId = KM4FCodecMotionJpeg;
+            p.variant = variant, p.interlaced = 1, p.flagA = a, p.flagB = b;
+        };
+    };
+    for (const Case& c :
+         {Case{"avc1", "avcC", codec(KM4FCodecAvc)}, Case{"mp4v", nullptr, codec(KM4FCodecMpeg4Visual)},
+          Case{"mp4a", nullptr, codec(KM4FCodecMpeg4Audio)}, Case{"mp4a", nullptr, codec(KM4FCodecMpegAudio)},
+          Case{"twos", nullptr, codec(KM4FCodecPcm)}, Case{"s263", "d263", codec(KM4FCodecH263)},
+          Case{"samr", "damr", codec(KM4FCodecAmr)}, Case{"sawb", "damr", codec(KM4FCodecAmr, 1)},
+          Case{"sawp", "dawp", codec(KM4FCodecAmr, 2)}, Case{"ac-3", "dac3", codec(KM4FCodecAc3)},
+          Case{"vc-1", "dvc1", [](auto& p) { p.codecId = KM4FCodecVc1, p.vc1 = &vc1; }},
+          Case{"ec-3", "dec3", [](auto& p) { p.codecId = KM4FCodecEac3, p.eac3 = &eac3; }},
+          Case{"jpeg", "fiel", jpeg(0, 0, 0)}, Case{"jpeg", "fiel", jpeg(0, 1, 1)}, Case{"mjpa", "fiel", jpeg(1, 1, 0)},
+          Case{"mjpb", "fiel", jpeg(2, 0, 1)}, Case{"sac3", "dac3", codec(KM4FCodecAc3, 1)}})
+    {
+        Split split;
+        KM4FTrackParams params = AvcParams(1000);
+        params.channelCount = 2;
+        params.decoderInfo = Bytes(kAacConfig);
+        params.decoderInfoLength = 2;
+        params.h263 = {0x41424344, 1, 10, 0};
+        params.amr = {0x41424344, 1, 0x81FF, 0, 1};
+        params.ac3 = {0, 8, 0, 2, 0, 10};
+        c.change(params);
+        MoviePtr movie = CreateMovie(NewMovieParams(split, "source"));
+        const uint32_t id = KM4F_AddTrack(movie.get(), &params);
+        ASSERT_TRUE(id) << c.entry;
+        // A frame of AC-3 as it starts, for the entry that only its frames describe; four bytes for each of PCM.
+        const std::string frame = FromHex("0b771234 14 40 43 00") + std::string(392, 'x');
+        for (uint32_t i = 0; i < 30; ++i)
+            Write(movie, id, frame, i * 100, 100);
+        movie.reset();
+        split.limits = {1000};
+        ASSERT_EQ(split.Run("source"), KM4F_Ok) << c.entry;
+        ASSERT_EQ(split.parts.size(), 3u) << c.entry;
+        const auto box = [&](const std::string& file, const char* type) {
+            const size_t at = file.find(type) - 4;
+            return file.substr(at, LoadBE(Bytes(file) + at, 4));
+        };
+        const std::string& part = split["part1"];
+        EXPECT_NE(part.find(c.entry), std::string::npos) << c.entry;
+        if (c.configuration)
+        {
+            EXPECT_EQ(box(part, c.configuration), box(split["source"], c.configuration)) << c.entry;
+        }
+        EXPECT_EQ(ReadAll(OpenMovie(split, "part1").get(), id).at(3).data, frame) << c.entry;
+    }
+}
+
 TEST(Mp4Split, SubpicturesWaitForTheirTime)
 {
     Split split;
@@ -407,7 +485,8 @@ TEST(Mp4Split, HeaderOfAPartBeyondFourGigabytes)
     MoviePtr movie = CreateMovie(params);
     const KM4FTrackParams video = AvcParams();
     const uint32_t id = KM4F_AddTrack(movie.get(), &video);
-    const std::string sample(64 << 20, 'x');
+    // The last chunk starts just below the limit, and beyond it with the header in front.
+    const std::string sample((64 << 20) - 4, 'x');
     for (uint32_t i = 0; i < 66; ++i)
         ASSERT_EQ(Write(movie, id, sample, i * 512, 512), KM4F_Ok);
     ASSERT_EQ(KM4F_Close(movie.release()), KM4F_Ok);

@@ -62,6 +62,19 @@ TEST(Mp4Tracks, IteratorFiltersByKind)
     EXPECT_EQ(ids, "1 Sound Media Handler;3 Sound Media Handler;");
 }
 
+TEST(Mp4Tracks, BoxesByTheirIdentifier)
+{
+    NewMovie m;
+    KM4FTrack* track = m.Add(KM4FHandlerVideo);
+    EXPECT_EQ(KM4F_GetMovieBox(m.root, KM4FBox_mvhd), m.root->moov->mvhd.get());
+    EXPECT_EQ(KM4F_GetMovieBox(m.root, KM4FBox_kdrm), nullptr);
+    EXPECT_EQ(KM4F_GetMovieBox(nullptr, KM4FBox_ftyp), nullptr);
+    EXPECT_EQ(KM4F_GetTrackBox(track, KM4FBox_stss), SampleTable(track)->stss.get());
+    EXPECT_EQ(KM4F_GetTrackBox(track, KM4FBox_elst), nullptr);
+    EXPECT_EQ(KM4F_GetTrackBox(track, KM4FBox_trex), nullptr);
+    EXPECT_EQ(KM4F_GetTrackBox(track, 9999), nullptr);
+}
+
 TEST(Mp4Tracks, RatesThatSixteenBitsCannotHold)
 {
     NewMovie m;
