@@ -423,7 +423,7 @@ KM4FError AviReader::ReadOpenDmlIndex(KM4FAviStream& stream, const KM4FBoxHeader
         if (isSuperIndex)
         {
             const uint64_t offset = entries.U64();
-            entries.Skip((longsPerEntry - 2) * 4);
+            entries.Skip(uint64_t{longsPerEntry - 2} * 4);
             KM4FBoxHeader inner;
             KM4F_TRY(Seek(&m_movie, offset));
             KM4F_TRY(ReadChunkHeader(&m_movie, &inner));
@@ -433,7 +433,7 @@ KM4FError AviReader::ReadOpenDmlIndex(KM4FAviStream& stream, const KM4FBoxHeader
         {
             const uint32_t offset = entries.U32();
             const uint32_t size = entries.U32();
-            entries.Skip((longsPerEntry - 2) * 4);
+            entries.Skip(uint64_t{longsPerEntry - 2} * 4);
             KM4F_TRY(AddSample(stream, baseOffset + offset, size & 0x7FFFFFFF, !(size >> 31)));
         }
     }

@@ -329,6 +329,7 @@ private:
     KM4FError Rewind();
 
     KM4FError WriteAllParts();
+    KM4FError WriteQueue(bool isWhole);
     KM4FRemuxTrack* PickTrack();
     void Queue(KM4FRemuxTrack& track);
     bool IsPartFull();
@@ -363,6 +364,7 @@ private:
     bool m_hasVideo = false;
 
     std::vector<QueuedSample> m_queue;
+    bool m_queueHasVideo = false;
     int64_t m_queuedEnd = 0; // the largest end time, ns
     uint64_t m_queuedBytes = 0;
 
@@ -464,6 +466,7 @@ KM4FError KM4FRemuxContext::Rewind()
             return result;
     }
     m_queue.clear();
+    m_queueHasVideo = false;
     m_queuedEnd = m_partStart = 0;
     m_queuedBytes = m_bytesBeforePart = 0;
     m_partIndex = 0;
@@ -474,46 +477,43 @@ KM4FError KM4FRemuxContext::WriteAllParts()
 {
     KM4F_TRY(Rewind());
     KM4F_TRY(StartPart(0));
-    const auto startNextPart = [this]() -> KM4FError {
-        const int64_t start = m_queue.front().presentation;
-        KM4F_TRY(FinishPart(start));
-        m_bytesBeforePart = m_queue.front().bytesBefore;
-        return StartPart(start);
-    };
-    bool isStopped = false;
-    for (KM4FRemuxTrack* track = PickTrack(); track && !isStopped; track = PickTrack())
+    while (KM4FRemuxTrack* track = PickTrack())
     {
-        if (!m_hasVideo || (track->IsVideo() && track->NextIsSync()))
+        // Where pictures are left, a part starts with one that needs no other; after the last any sample will do.
+        const bool hasPictures =
+            std::ranges::any_of(m_tracks, [](const KM4FRemuxTrack& t) { return t.IsVideo() && t.HasNext(); });
+        if (!hasPictures || (track->IsVideo() && track->NextIsSync()))
         {
-            const bool isFull = IsPartFull();
-            // Without pictures any sample may be the first of a part: all but the one that was too much still fit.
-            if (isFull && !m_hasVideo && m_queue.size() > 1)
-                KM4F_TRY(Flush(m_queue.size() - 1));
-            if (isFull && m_partHasSamples)
-                KM4F_TRY(startNextPart());
-            if (m_hasVideo || (!m_queue.empty() && track->NextTime() - m_queue.front().time >= kAudioRun))
-            {
-                KM4F_TRY(Flush(m_queue.size()));
-                isStopped = !ReportProgress(PerMilleDone());
-                if (isStopped)
-                    break;
-            }
+            const bool isRun = !m_queue.empty() && track->NextTime() - m_queue.front().time >= kAudioRun;
+            const bool isWhole = hasPictures || m_queueHasVideo || isRun;
+            KM4F_TRY(WriteQueue(isWhole));
+            if (isWhole && !ReportProgress(PerMilleDone()))
+                return FinishPart(m_queuedEnd);
         }
         Queue(*track);
     }
-    if (!m_queue.empty())
-    {
-        const bool isFull = IsPartFull();
-        if (isFull && !m_hasVideo && m_queue.size() > 1)
-            KM4F_TRY(Flush(m_queue.size() - 1));
-        if (isFull && m_partHasSamples)
-            KM4F_TRY(startNextPart());
-        KM4F_TRY(Flush(m_queue.size()));
-    }
-    if (isStopped)
-        return FinishPart(m_queuedEnd);
+    KM4F_TRY(WriteQueue(true));
     ReportProgress(1000);
     return FinishPart({});
+}
+
+// Begins the next part when the queued samples are too much for this one. A group of pictures stays together; of sound
+// alone, all but the sample that was too much still fit.
+KM4FError KM4FRemuxContext::WriteQueue(bool isWhole)
+{
+    if (IsPartFull())
+    {
+        if (!m_queueHasVideo && m_queue.size() > 1)
+            KM4F_TRY(Flush(m_queue.size() - 1));
+        if (m_partHasSamples)
+        {
+            const QueuedSample first = m_queue.front();
+            KM4F_TRY(FinishPart(first.presentation));
+            m_bytesBeforePart = first.bytesBefore;
+            KM4F_TRY(StartPart(first.presentation));
+        }
+    }
+    return isWhole ? Flush(m_queue.size()) : KM4F_Ok;
 }
 
 uint64_t KM4FRemuxContext::PerMilleDone() const
@@ -549,6 +549,7 @@ void KM4FRemuxContext::Queue(KM4FRemuxTrack& track)
 {
     m_queue.push_back(
         {static_cast<uint32_t>(&track - m_tracks.data()), track.NextTime(), track.NextPresentation(), m_queuedBytes});
+    m_queueHasVideo |= track.IsVideo();
     m_queuedBytes += SampleSize(track.tables->stsz.get(), track.next.index);
     // A subpicture lasts until the next one, which may be far away; the part does not.
     if (track.codec->role == Role::Subpicture)
@@ -636,6 +637,7 @@ KM4FError KM4FRemuxContext::Flush(size_t count)
         KM4F_TRY(CopySample(m_tracks[track]));
     m_partHasSamples |= count != 0;
     m_queue.erase(m_queue.begin(), m_queue.begin() + static_cast<ptrdiff_t>(count));
+    m_queueHasVideo &= !m_queue.empty();
     MeasurePart();
     return KM4F_Ok;
 }

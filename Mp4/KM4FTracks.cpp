@@ -450,12 +450,14 @@ KM4FError ComputeDurations(KM4FMovie& movie, KM4FRoot& root)
         uint64_t duration = toMovie(mdhd->duration);
         if (EditList(track.get()))
         {
-            // The edits of a track that an update leaves alone stay as they are.
+            // The edits of a movie that is read stay as they are, unless they were made before its samples were known.
             const KM4FTrackWriteState& state = track->write;
-            if (state.hasSamples || movie.mode == KM4FOpenCreate || movie.kind == KM4FFileAvi)
-                SetFirstEditDuration(
-                    track.get(),
-                    toMovie(std::min(mdhd->duration - std::min(state.hidden, mdhd->duration), state.shown)));
+            const bool isFragmented = root.moov->mvex && movie.mode != KM4FOpenScan;
+            if (state.hasSamples || movie.mode == KM4FOpenCreate || movie.kind == KM4FFileAvi || isFragmented)
+            {
+                const uint64_t visible = mdhd->duration - std::min(state.hidden, mdhd->duration);
+                SetFirstEditDuration(track.get(), toMovie(std::min(visible, state.shown)));
+            }
             if (const uint64_t total = TotalEditDuration(track.get()))
                 duration = total;
         }

@@ -226,6 +226,27 @@ TEST(Mp4Split, SoundAloneIsCutAnywhere)
     EXPECT_EQ(SampleTable(KM4F_FindTrack(movie->root.get(), first))->stsc->entries.at(0).samplesPerChunk, 12u);
 }
 
+TEST(Mp4Split, SoundThatOutlastsThePicture)
+{
+    Split split;
+    WriteClip(split, "source", 10);
+    MoviePtr movie = OpenMovie(split, "source", KM4FOpenUpdate);
+    for (uint32_t i = 0; i < 940; ++i)
+        Write(movie, 2, "more", (469 + i) * 1024, 1024);
+    ASSERT_EQ(KM4F_Close(movie.release()), KM4F_Ok);
+    split.limits = {3100};
+    ASSERT_EQ(split.Run("source"), KM4F_Ok);
+    EXPECT_EQ(split.parts.size(), 10u); // thirty seconds
+    uint32_t sound = 0;
+    for (const std::string& name : split.parts)
+    {
+        movie = OpenMovie(split, name.c_str());
+        EXPECT_LE(movie->root->moov->mvhd->duration, 3100u) << name;
+        sound += SampleCount(KM4F_FindTrack(movie->root.get(), 2));
+    }
+    EXPECT_EQ(sound, 1409u);
+}
+
 // The descriptions of the samples come out as they went in, whatever the codec.
 TEST(Mp4Split, EveryCodec)
 {
