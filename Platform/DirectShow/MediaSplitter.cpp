@@ -257,7 +257,7 @@ bool CSplitterOutput::State::Prepare(MediaUnit& unit, REFERENCE_TIME start, REFE
             return CutPcm(*unit.packet, unit.timeBase, *stream.parameters, pcm->bits, length);
     }
     if (begin >= 0 || !IsSparse())
-        return begin >= 0 || end > -DecoderLead;
+        return begin >= 0 || end > -DecoderLead || end == begin; // a unit that doesn't tell its length may be long
     if (end <= 0 || !unit.packet)
         return false;
     // A text that is on the screen when the range starts.

@@ -151,6 +151,33 @@ TEST(AudioTargets, TakeEverySource)
     }
 }
 
+TEST(AudioTargets, AreSourcesAgain)
+{
+    const MediaFolder folder;
+    folder.Make("a.wav", "-f lavfi -i sine=duration=3:sample_rate=44100 -ac 2");
+    Conversions there, back;
+    for (const TargetRow& target : Targets)
+        ASSERT_EQ(there.Add(folder.WidePath("a.wav"), target.profileType, folder.WidePath(target.extension)), S_OK);
+    there.Start();
+    const std::vector<std::string> finished(std::size(Targets), "Finished");
+    EXPECT_EQ(there.Wait(), finished);
+    const auto part = [&](const TargetRow& target) { return "part" + std::string(target.extension); };
+    for (const TargetRow& target : Targets)
+        ASSERT_EQ(back.Add(folder.WidePath(target.extension), KMT_PROFILETYPE_AUDIO_WAVE, folder.WidePath(part(target)),
+                           {}, 1.5, 2.5),
+                  S_OK)
+            << target.extension;
+    back.Start();
+    EXPECT_EQ(back.Wait(), finished);
+    for (const TargetRow& target : Targets)
+    {
+        EXPECT_NEAR(LengthOf(Probe(folder.Path(part(target)))), 1, 1e-4) << target.extension;
+        const std::string sound = DecodeSound(folder.Path(part(target)));
+        const std::string original = DecodeSound(folder.Path("a.wav"), "s16le", "-af atrim=1.5:2.5");
+        EXPECT_EQ(sound == original, target.isExact) << target.extension;
+    }
+}
+
 TEST(AudioTargets, FollowTheProfile)
 {
     const MediaFolder folder;

@@ -29,9 +29,10 @@ public:
         EXPECT_EQ(CComUtils::CopyVariantToComPointer(&value, &m_files), S_OK);
     }
 
-    // A failure: the engine refuses the file, or the file has nothing for this profile.
+    // start, stop: the part to convert, in seconds; -1: to the end. A failure: the engine refuses the file, or the file
+    // has nothing for this profile.
     HRESULT Add(const std::wstring& source, const wchar_t* profileType, const std::wstring& target,
-                const Settings& settings = {})
+                const Settings& settings = {}, double start = 0, double stop = -1)
     {
         LONG index = 0;
         CComPtr<IKMTranscoderItemConfigurator> root, item;
@@ -55,6 +56,9 @@ public:
             EXPECT_EQ(properties->SetValue(CComBSTR(property), value), S_OK) << Utf8FromWide(property);
         EXPECT_EQ(GetOption<IKMTranscoderOptionSetOutputFileName>(options, KMT_OPTION_SETOUTPUTFILENAME)
                       ->SetOutputFileName(CComBSTR(target), VARIANT_FALSE),
+                  S_OK);
+        const auto units = [](double seconds) { return seconds < 0 ? -1 : static_cast<LONGLONG>(seconds * 1e7); };
+        EXPECT_EQ(GetOption<IKMTranscoderOptionRange>(options, KMT_OPTION_RANGE)->SetRange(units(start), units(stop)),
                   S_OK);
         return GetOption<IKMTranscoderOptionGenericProfile>(options, KMT_OPTION_GENERICPROFILE)->SetProfile(profile);
     }

@@ -21,13 +21,14 @@ struct ContainerRow
     const wchar_t* name;
 };
 constexpr ContainerRow Containers[] = {
-    {"mov", L"MPEG4"},      {"matroska", L"MATROSKA"}, {"avi", L"AVI"},       {"asf", L"ASF"},
-    {"flv", L"FLV"},        {"ogg", L"OGG"},           {"mpeg", L"MPEG2_PS"}, {"mpegts", L"MPEG2_TS"},
-    {"dv", L"DV"},          {"h264", L"H264"},         {"wtv", L"WTV"},       {"wav", L"WAVE"},
-    {"aiff", L"AIFF"},      {"aac", L"AAC_ADTS"},      {"mp3", L"MP3"},       {"ac3", L"AC3"},
-    {"eac3", L"AC3"},       {"amr", L"AMR"},           {"flac", L"FLAC"},     {"ape", L"APE"},
-    {"jpeg_pipe", nullptr}, {"png_pipe", nullptr},     {"bmp_pipe", nullptr}, {"tiff_pipe", nullptr},
-    {"webp_pipe", nullptr}, {"gif", nullptr},
+    {"mov", L"MPEG4"},     {"matroska", L"MATROSKA"}, {"avi", L"AVI"},        {"asf", L"ASF"},
+    {"flv", L"FLV"},       {"ogg", L"OGG"},           {"mpeg", L"MPEG2_PS"},  {"mpegts", L"MPEG2_TS"},
+    {"dv", L"DV"},         {"h264", L"H264"},         {"wtv", L"WTV"},        {"wav", L"WAVE"},
+    {"aiff", L"AIFF"},     {"aac", L"AAC_ADTS"},      {"mp3", L"MP3"},        {"ac3", L"AC3"},
+    {"eac3", L"AC3"},      {"amr", L"AMR"},           {"flac", L"FLAC"},      {"ape", L"APE"},
+    {"wv", L"WAVPACK"},    {"tta", L"TTA"},           {"dts", L"DTS"},        {"caf", L"CAF"},
+    {"au", L"AU"},         {"w64", L"WAVE"},          {"jpeg_pipe", nullptr}, {"png_pipe", nullptr},
+    {"bmp_pipe", nullptr}, {"tiff_pipe", nullptr},    {"webp_pipe", nullptr}, {"gif", nullptr},
 };
 
 const ContainerRow* FindContainer(const AVInputFormat* format)

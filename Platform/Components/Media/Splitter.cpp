@@ -24,7 +24,7 @@ constexpr SplitterRow Splitters[] = {
     {CLSID_KavoOggSplitter, L"Kavo Ogg Splitter", "ogg"},
     {CLSID_KavoFLVSplitter, L"Kavo FLV Splitter", "flv"},
     {CLSID_KavoMKVSplitter, L"Kavo MKV Splitter", "matroska"},
-    {CLSID_KavoESParser, L"Kavo ES Parser", "aac,mp3,wav,aiff,ac3,eac3,amr,flac,h264,dv"},
+    {CLSID_KavoESParser, L"Kavo ES Parser", "aac,mp3,wav,aiff,ac3,eac3,amr,flac,h264,dv,ape,wv,tta,dts,caf,au,w64"},
     {CLSID_AviSplitter, L"AVI Splitter", "avi"},
     {CLSID_WaveParser, L"Wave Parser", "wav"},
 };
