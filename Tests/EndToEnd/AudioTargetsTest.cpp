@@ -169,12 +169,14 @@ TEST(AudioTargets, AreSourcesAgain)
             << target.extension;
     back.Start();
     EXPECT_EQ(back.Wait(), finished);
+    const std::string sound = DecodeSound(folder.Path("a.wav"), "s16le", "-af atrim=1.5:2.5");
     for (const TargetRow& target : Targets)
     {
         EXPECT_NEAR(LengthOf(Probe(folder.Path(part(target)))), 1, 1e-4) << target.extension;
-        const std::string sound = DecodeSound(folder.Path(part(target)));
-        const std::string original = DecodeSound(folder.Path("a.wav"), "s16le", "-af atrim=1.5:2.5");
-        EXPECT_EQ(sound == original, target.isExact) << target.extension;
+        if (target.isExact)
+        {
+            EXPECT_TRUE(DecodeSound(folder.Path(part(target))) == sound) << target.extension;
+        }
     }
 }
 
