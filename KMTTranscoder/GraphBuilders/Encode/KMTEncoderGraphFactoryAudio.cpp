@@ -14,7 +14,6 @@ using KMRuntimeLogger::Location;
 
 namespace
 {
-inline constexpr CLSID CLSID_ACMWrapper = "{6A08CF80-0E18-11CF-A24D-0020AFD79767}"_guid;
 constexpr LONG defaultBitrate = 128000;
 
 LONG BitrateOrDefault(const CProfileWrapper& profileWrapper)

@@ -7,7 +7,6 @@
 
 namespace
 {
-inline constexpr CLSID CLSID_ACMWrapper = "{6A08CF80-0E18-11CF-A24D-0020AFD79767}"_guid;
 
 // 1 is the best level. Qualities outside 0 to 1 give level 3.
 LONG QualityLevel(double quality)
