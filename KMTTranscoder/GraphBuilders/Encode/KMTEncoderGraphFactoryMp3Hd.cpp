@@ -7,7 +7,6 @@
 
 namespace
 {
-
 // 1 is the best level. Qualities outside 0 to 1 give level 3.
 LONG QualityLevel(double quality)
 {
