@@ -622,19 +622,22 @@ KM4FError AddMetadataItem(KM4FMovie* movie, const char* key, uint32_t kind, uint
     KM4FMoov* moov = MoovOf(movie);
     if (!moov)
         return KM4F_Missing;
-    if (kind == KM4FMetadataQuickTime && flags & KM4FMetadataKeys)
-        Make(moov->meta);
-    else
-    {
-        KM4FUserData& udta = Make(moov->udta);
-        if (kind == KM4FMetadataItunes || kind == KM4FMetadataTags)
-            Make(udta.meta);
-    }
-    const auto [at, isNew] =
-        movie->metadataIndex.try_emplace(IndexKey(key, kind), static_cast<uint32_t>(movie->metadata.size()));
-    if (isNew)
-        movie->metadata.push_back({kind, flags, std::string(key, std::min(std::strlen(key), kMaxText)), parameter, {}});
-    return KM4F_Ok;
+    return WithoutExceptions([&]() -> KM4FError {
+        if (kind == KM4FMetadataQuickTime && flags & KM4FMetadataKeys)
+            Make(moov->meta);
+        else
+        {
+            KM4FUserData& udta = Make(moov->udta);
+            if (kind == KM4FMetadataItunes || kind == KM4FMetadataTags)
+                Make(udta.meta);
+        }
+        const auto [at, isNew] =
+            movie->metadataIndex.try_emplace(IndexKey(key, kind), static_cast<uint32_t>(movie->metadata.size()));
+        if (isNew)
+            movie->metadata.push_back(
+                {kind, flags, std::string(key, std::min(std::strlen(key), kMaxText)), parameter, {}});
+        return KM4F_Ok;
+    });
 }
 
 KM4FError AddMetadataValue(KM4FMovie* movie, const char* key, uint32_t kind, const void* bytes, uint32_t length,
@@ -642,8 +645,10 @@ KM4FError AddMetadataValue(KM4FMovie* movie, const char* key, uint32_t kind, con
 {
     if (!movie || !key || !bytes)
         return KM4F_BadArgument;
-    const auto* first = static_cast<const uint8_t*>(bytes);
-    return AddValue(*movie, key, kind, {first, first + length}, attribute);
+    return WithoutExceptions([&]() -> KM4FError {
+        const auto* first = static_cast<const uint8_t*>(bytes);
+        return AddValue(*movie, key, kind, {first, first + length}, attribute);
+    });
 }
 
 KM4FMetadataItem* FindMetadataItem(KM4FMovie* movie, const char* key, uint32_t kind, uint32_t* index)
@@ -671,9 +676,11 @@ KM4FError AddChapter(KM4FMovie* movie, uint64_t startTime, const char* title)
     KM4FMoov* moov = MoovOf(movie);
     if (!moov)
         return KM4F_Missing;
-    const std::string_view text = title ? title : "";
-    Make(Make(moov->udta).chpl).chapters.push_back({std::string(text.substr(0, kMaxText)), startTime});
-    return KM4F_Ok;
+    return WithoutExceptions([&]() -> KM4FError {
+        const std::string_view text = title ? title : "";
+        Make(Make(moov->udta).chpl).chapters.push_back({std::string(text.substr(0, kMaxText)), startTime});
+        return KM4F_Ok;
+    });
 }
 
 KM4FError GetChapter(KM4FMovie* movie, uint32_t index, KM4FChapter* chapter)
@@ -684,6 +691,8 @@ KM4FError GetChapter(KM4FMovie* movie, uint32_t index, KM4FChapter* chapter)
     const KM4FChapterList* list = moov && moov->udta ? moov->udta->chpl.get() : nullptr;
     if (!list || index >= list->chapters.size())
         return KM4F_End;
-    *chapter = list->chapters[index];
-    return KM4F_Ok;
+    return WithoutExceptions([&]() -> KM4FError {
+        *chapter = list->chapters[index];
+        return KM4F_Ok;
+    });
 }

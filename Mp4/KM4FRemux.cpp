@@ -310,7 +310,7 @@ public:
           m_splitPoints(splitPoints.begin(), splitPoints.end()), m_perPartLimits(perPartLimits),
           m_reserveMovieHeader(reserveMovieHeader), m_user(user)
     {
-        m_target.io = io ? *io : KM4FStdioCallbacks;
+        m_target.io = io ? UsableCallbacks(*io, true) : KM4FStdioCallbacks;
         m_target.user = user;
     }
 

@@ -224,19 +224,22 @@ const KM4FIoCallbacks KM4FStdioCallbacks = {StdioOpen, StdioClose, StdioSeek, St
 const KM4FIoCallbacks KM4FMemoryCallbacks = {MemoryOpen, MemoryClose, MemorySeek, MemoryTell,
                                              MemorySize, MemoryRead,  MemoryWrite};
 
+const KM4FIoCallbacks& UsableCallbacks(const KM4FIoCallbacks& io, bool isWritten)
+{
+    const bool isComplete = io.open && io.close && io.seek && io.tell && io.size && io.read && (io.write || !isWritten);
+    return isComplete ? io : KM4FStdioCallbacks;
+}
+
 KM4FError InitStream(KM4FStream* stream, const KM4FOpenParams* params, uint32_t mode)
 {
     if (!stream || !params)
         return KM4F_BadArgument;
-    const KM4FIoCallbacks& io = params->io;
-    const bool complete = io.open && io.close && io.seek && io.tell && io.size && io.read &&
-                          (io.write || (mode != KM4FOpenCreate && mode != KM4FOpenUpdate));
     stream->mode = mode;
     stream->error = 0;
     stream->user = params->user;
     stream->noBuffer = params->noBuffer;
     stream->creator = params->creator ? params->creator : "km4f ";
-    stream->file = complete ? io : KM4FStdioCallbacks;
+    stream->file = UsableCallbacks(params->io, mode == KM4FOpenCreate || mode == KM4FOpenUpdate);
     const KM4FError result = stream->file.open(params->path, &stream->fileHandle, mode, stream->user);
     if (!result)
     {

@@ -23,6 +23,9 @@ struct KM4FStream
     uint32_t noBuffer = 0;
 };
 
+// The caller's table when it has all that the mode needs, else the stdio table as a whole.
+const KM4FIoCallbacks& UsableCallbacks(const KM4FIoCallbacks& io, bool isWritten);
+
 KM4FError InitStream(KM4FStream* stream, const KM4FOpenParams* params, uint32_t mode);
 KM4FError CloseStream(KM4FStream* stream);
 
