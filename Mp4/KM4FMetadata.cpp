@@ -10,119 +10,21 @@ namespace
 
 constexpr size_t kMaxText = 255;
 
-constexpr uint32_t k3gppBoxes[] = {
-    FourCC("titl"), FourCC("dscp"), FourCC("cprt"), FourCC("perf"), FourCC("auth"), FourCC("gnre"), FourCC("rtng"),
-    FourCC("clsf"), FourCC("kywd"), FourCC("loci"), FourCC("albm"), FourCC("yrrc"), FourCC("ID32"),
-};
+// Codes of boxes, a blank between them. Those in the second list have the byte A9 in front.
+constexpr std::string_view k3gppBoxes = "titl dscp cprt perf auth gnre rtng clsf kywd loci albm yrrc ID32";
+constexpr std::string_view kQuickTimeTexts =
+    "arg ark cok com cpy day dir ed1 ed2 ed3 ed4 ed5 ed6 ed7 ed8 ed9 fmt inf isr lab lal mak mal nak nam pdk phg prd "
+    "prf "
+    "prk prl req snk snm src swf swk swr wrt ART alb cmt gen grp lyr mod too trk xyz";
+constexpr std::string_view kQuickTimeAtoms = "AllF hinf hnti name LOOP ptv  SelO WLOC";
 
-constexpr uint32_t kQuickTimeAtoms[] = {
-    FourCC("\xA9"
-           "arg"),
-    FourCC("\xA9"
-           "ark"),
-    FourCC("\xA9"
-           "cok"),
-    FourCC("\xA9"
-           "com"),
-    FourCC("\xA9"
-           "cpy"),
-    FourCC("\xA9"
-           "day"),
-    FourCC("\xA9"
-           "dir"),
-    FourCC("\xA9"
-           "ed1"),
-    FourCC("\xA9"
-           "ed2"),
-    FourCC("\xA9"
-           "ed3"),
-    FourCC("\xA9"
-           "ed4"),
-    FourCC("\xA9"
-           "ed5"),
-    FourCC("\xA9"
-           "ed6"),
-    FourCC("\xA9"
-           "ed7"),
-    FourCC("\xA9"
-           "ed8"),
-    FourCC("\xA9"
-           "ed9"),
-    FourCC("\xA9"
-           "fmt"),
-    FourCC("\xA9"
-           "inf"),
-    FourCC("\xA9"
-           "isr"),
-    FourCC("\xA9"
-           "lab"),
-    FourCC("\xA9"
-           "lal"),
-    FourCC("\xA9"
-           "mak"),
-    FourCC("\xA9"
-           "mal"),
-    FourCC("\xA9"
-           "nak"),
-    FourCC("\xA9"
-           "nam"),
-    FourCC("\xA9"
-           "pdk"),
-    FourCC("\xA9"
-           "phg"),
-    FourCC("\xA9"
-           "prd"),
-    FourCC("\xA9"
-           "prf"),
-    FourCC("\xA9"
-           "prk"),
-    FourCC("\xA9"
-           "prl"),
-    FourCC("\xA9"
-           "req"),
-    FourCC("\xA9"
-           "snk"),
-    FourCC("\xA9"
-           "snm"),
-    FourCC("\xA9"
-           "src"),
-    FourCC("\xA9"
-           "swf"),
-    FourCC("\xA9"
-           "swk"),
-    FourCC("\xA9"
-           "swr"),
-    FourCC("\xA9"
-           "wrt"),
-    FourCC("AllF"),
-    FourCC("hinf"),
-    FourCC("hnti"),
-    FourCC("name"),
-    FourCC("LOOP"),
-    FourCC("ptv "),
-    FourCC("SelO"),
-    FourCC("WLOC"),
-    FourCC("\xA9"
-           "ART"),
-    FourCC("\xA9"
-           "alb"),
-    FourCC("\xA9"
-           "cmt"),
-    FourCC("\xA9"
-           "gen"),
-    FourCC("\xA9"
-           "grp"),
-    FourCC("\xA9"
-           "lyr"),
-    FourCC("\xA9"
-           "mod"),
-    FourCC("\xA9"
-           "too"),
-    FourCC("\xA9"
-           "trk"),
-    FourCC("\xA9"
-           "xyz"),
-};
+bool IsListed(std::string_view list, std::string_view code)
+{
+    for (; list.size() >= code.size(); list.remove_prefix(std::min(list.size(), code.size() + 1)))
+        if (list.starts_with(code))
+            return true;
+    return false;
+}
 
 std::string TypeText(uint32_t type)
 {
@@ -166,9 +68,8 @@ KM4FError AddValue(KM4FMovie& movie, const std::string& key, uint32_t kind, std:
 }
 
 // The rest of a box as one raw value.
-KM4FError AddWholeBox(KM4FMovie& movie, KM4FFieldReader& io, uint32_t type, uint32_t kind, uint32_t parameter)
+KM4FError AddWholeBox(KM4FMovie& movie, KM4FFieldReader& io, const std::string& key, uint32_t kind, uint32_t parameter)
 {
-    const std::string key = TypeText(type);
     std::vector<uint8_t> bytes;
     io.Bytes(bytes, io.Remaining());
     if (!io.Good())
@@ -180,14 +81,15 @@ KM4FError AddWholeBox(KM4FMovie& movie, KM4FFieldReader& io, uint32_t type, uint
 KM4FError ParseUserDataBox(KM4FMovie& movie, const KM4FBoxHeader& box, KM4FTrack*)
 {
     KM4FFieldReader io(movie, box.end);
-    if (std::ranges::find(k3gppBoxes, box.type) != std::end(k3gppBoxes))
+    const std::string code = TypeText(box.type);
+    if (IsListed(k3gppBoxes, code))
     {
         uint32_t versionAndFlags = 0;
         io.U32(versionAndFlags);
-        return AddWholeBox(movie, io, box.type, KM4FMetadata3gpp, versionAndFlags);
+        return AddWholeBox(movie, io, code, KM4FMetadata3gpp, versionAndFlags);
     }
-    if (std::ranges::find(kQuickTimeAtoms, box.type) != std::end(kQuickTimeAtoms))
-        return AddWholeBox(movie, io, box.type, KM4FMetadataQuickTime, 0);
+    if (code[0] == '\xA9' ? IsListed(kQuickTimeTexts, code.substr(1)) : IsListed(kQuickTimeAtoms, code))
+        return AddWholeBox(movie, io, code, KM4FMetadataQuickTime, 0);
     return KM4F_Ok;
 }
 
