@@ -1,5 +1,7 @@
 #include "Tags.h"
 
+#include "MovieTags.h"
+
 #include <atlbase.h>
 
 #include <aifffile.h>
@@ -58,6 +60,7 @@ public:
     }
     void writeBlock(const TagLib::ByteVector& data) override
     {
+        Extend(m_position + long{data.size()});
         Write(m_position, data.data(), data.size());
         m_position += data.size();
     }
@@ -104,13 +107,25 @@ private:
         if (written < size)
             Keep(STG_E_MEDIUMFULL);
     }
+    // Takes the room before anything is moved: a file that was only made longer can still find the disk full later.
+    void Extend(long size)
+    {
+        const long end = length();
+        const std::vector<char> zeros(static_cast<size_t>(std::clamp(size - end, 0L, 1L << 20)));
+        if (zeros.empty() || FAILED(m_result))
+            return;
+        for (long at = end; SUCCEEDED(m_result) && at < size; at += static_cast<long>(zeros.size()))
+            Write(at, zeros.data(), static_cast<unsigned>(std::min(size - at, static_cast<long>(zeros.size()))));
+        if (FAILED(m_result))
+            m_stream->SetSize({static_cast<ULONGLONG>(end)});
+    }
     // What stands from one place to the end begins at another one afterwards.
     void MoveRest(long from, long to)
     {
         const long count = std::max(0L, length() - from);
         std::vector<char> block(static_cast<size_t>(std::min(count, 1L << 20)));
         if (to > from)
-            truncate(to + count); // fails before anything is overwritten
+            Extend(to + count);
         for (long done = 0; SUCCEEDED(m_result) && from != to && done < count;)
         {
             const long part = std::min(count - done, static_cast<long>(block.size()));
@@ -161,6 +176,7 @@ constexpr FormatRow Formats[] = {
     {L"OGG", L"SPEEX", OpenFile<TagLib::Ogg::Speex::File>},   {L"OGG", L"FLAC", OpenFile<TagLib::Ogg::FLAC::File>},
     {L"WAVE", nullptr, OpenFile<TagLib::RIFF::WAV::File>},    {L"AIFF", nullptr, OpenFile<TagLib::RIFF::AIFF::File>},
     {L"ASF", nullptr, OpenFile<TagLib::ASF::File>},           {L"APE", nullptr, OpenFile<TagLib::APE::File>},
+    {L"MATROSKA", nullptr, OpenFile<MatroskaFile>},           {L"AVI", nullptr, OpenFile<AviFile>},
 };
 
 // ID3 tags in the version that all players read, unless the file has a newer one already. They are never
@@ -239,6 +255,8 @@ void SetFreeText(const TagLib::File& file, const char* key, const TagLib::String
 
 TagLib::PropertyMap GetProperties(const TagLib::File& file)
 {
+    if (const auto movie = dynamic_cast<const MovieFile*>(&file))
+        return movie->texts;
     TagLib::PropertyMap properties = file.properties();
     for (const TagRow& row : Tags)
     {
@@ -249,6 +267,11 @@ TagLib::PropertyMap GetProperties(const TagLib::File& file)
 }
 void SetProperties(TagLib::File& file, const TagLib::PropertyMap& properties)
 {
+    if (const auto movie = dynamic_cast<MovieFile*>(&file))
+    {
+        movie->texts = properties;
+        return;
+    }
     const TagLib::PropertyMap refused = file.setProperties(properties);
     for (const TagRow& row : Tags)
     {

@@ -1,4 +1,5 @@
 #include "Components/Media/ApeCoder.h"
+#include "Support/Com.h"
 #include "Support/MediaGraph.h"
 
 #include <KavoServices.h>
@@ -174,6 +175,7 @@ TEST_F(MetaDataLibrary, WritesTagsThatItReadsBack)
         {"a.aiff", ""},
         {"a.wma", ""},
         {"a.ape", ""},
+        {"video.mkv", "-f lavfi -i testsrc=size=64x48:duration=1 -c:v libx264 -metadata:s:a:0 language=fre "},
     };
     for (const auto& [name, arguments] : files)
     {
@@ -203,10 +205,75 @@ TEST_F(MetaDataLibrary, WritesTagsThatItReadsBack)
     }
 }
 
+TEST_F(MetaDataLibrary, WritesWhatFitsIntoAnAvi)
+{
+    const std::string path = folder.Make("a.avi", std::string(Tone) + "-f lavfi -i testsrc=size=64x48:duration=1");
+    const std::string film = DecodeSound(path, "rawvideo", "-c copy");
+    for (const wchar_t* const title : {L"first", L"second"}) // takes the place of the first
+    {
+        Containers data;
+        Read("a.avi", &data);
+        data.general.SetString(L"KMDS.MetaData.Title", title);
+        data.general.SetString(L"KMDS.MetaData.Comment", std::wstring(2000, L'x').c_str());
+        data.general.SetInt32(L"KMDS.MetaData.TrackNumber", 7);
+        EXPECT_EQ(handler->WriteToFile(folder.WidePath("a.avi").c_str(), &data), S_OK);
+    }
+    EXPECT_EQ(AskAbout(path, "format_tags=title,comment,track"), "second,7");
+    EXPECT_TRUE(DecodeSound(path, "rawvideo", "-c copy") == film);
+}
+
+// A file on a full disk: it can be made longer, but what is written there is lost.
+struct FullDisk : FakeObject<IStream>
+{
+    HRESULT Write(const void* buffer, ULONG size, ULONG* written) override
+    {
+        ULARGE_INTEGER position{};
+        file->Seek({0}, STREAM_SEEK_CUR, &position);
+        *written = 0;
+        return position.QuadPart + size > end ? STG_E_MEDIUMFULL : file->Write(buffer, size, written);
+    }
+    HRESULT Read(void* buffer, ULONG size, ULONG* read) override { return file->Read(buffer, size, read); }
+    HRESULT Seek(LARGE_INTEGER move, DWORD origin, ULARGE_INTEGER* position) override
+    {
+        return file->Seek(move, origin, position);
+    }
+    HRESULT SetSize(ULARGE_INTEGER size) override { return file->SetSize(size); }
+    HRESULT CopyTo(IStream*, ULARGE_INTEGER, ULARGE_INTEGER*, ULARGE_INTEGER*) override { return E_NOTIMPL; }
+    HRESULT Commit(DWORD) override { return E_NOTIMPL; }
+    HRESULT Revert() override { return E_NOTIMPL; }
+    HRESULT LockRegion(ULARGE_INTEGER, ULARGE_INTEGER, DWORD) override { return E_NOTIMPL; }
+    HRESULT UnlockRegion(ULARGE_INTEGER, ULARGE_INTEGER, DWORD) override { return E_NOTIMPL; }
+    HRESULT Stat(STATSTG* stat, DWORD flags) override { return file->Stat(stat, flags); }
+    HRESULT Clone(IStream**) override { return E_NOTIMPL; }
+    CComPtr<IStream> file;
+    ULONGLONG end = 0;
+};
+
+TEST_F(MetaDataLibrary, NeverDamagesAFileOnAFullDisk)
+{
+    for (const char* const name : {"a.mp3", "a.flac", "a.ogg", "a.m4a", "a.wav", "a.mka"})
+    {
+        const std::string path = folder.Make(name, std::string(Tone) + "-metadata title=old");
+        const std::string sound = DecodeSound(path);
+        for (const ULONGLONG room : {0, 4096})
+        {
+            Containers data;
+            Read(name, &data);
+            data.general.SetString(L"KMDS.MetaData.Comment", std::wstring(15000, L'x').c_str());
+            const auto disk = Make<FullDisk>();
+            ASSERT_EQ(SHCreateStreamOnFileW(folder.WidePath(name).c_str(), STGM_READWRITE, &disk->file), S_OK);
+            disk->end = std::filesystem::file_size(path) + room;
+            EXPECT_LT(handler->WriteToStream(disk, &data), 0) << name << room;
+            disk->file = nullptr;
+            EXPECT_TRUE(DecodeSound(path) == sound) << name << room;
+        }
+    }
+}
+
 TEST_F(MetaDataLibrary, LeavesAloneWhatItCannotOrNeedNotWrite)
 {
     for (const auto& [name, arguments] : std::initializer_list<std::pair<const char*, const char*>>{
-             {"a.aac", ""}, {"a.ac3", ""}, {"a.mka", ""}, {"long.wav", "-rf64 always"}})
+             {"a.aac", ""}, {"a.ac3", ""}, {"a.ts", ""}, {"long.wav", "-rf64 always"}})
     {
         folder.Make(name, std::string(Tone) + arguments);
         const std::string before = GetBytes(name);
