@@ -1,66 +1,22 @@
-#include "EventRecorder.h"
 #include "Interfaces/KMTProfiles.h"
-#include "KMTTranscoder/Options/OptionContainer.h"
-#include "Tests/Support/MediaGraph.h"
 #include "Tests/Support/RecordingLogger.h"
-
-#include <algorithm>
-#include <condition_variable>
+#include "TranscoderClient.h"
 
 extern "C" HRESULT DllCanUnloadNow();
 
 namespace
 {
-using Events = std::vector<std::wstring>;
-
-// The engine as a client sees it, with one folder for its files.
-class FileTranscoder : public testing::Test
+class FileTranscoder : public TranscoderClient
 {
 protected:
-    void SetUp() override
-    {
-        CComPtr<IKMTranscoderManager> manager;
-        ASSERT_EQ(manager.CoCreateInstance(CLSID_KMTranscoderManager), S_OK);
-        ASSERT_EQ(manager->CreateTranscoder(CComBSTR(KMT_TRANSCODERID_FILE), &transcoder), S_OK);
-        events = Record(transcoder);
-        CComPtr<IKMTranscoderSource> source;
-        CComVariant value;
-        ASSERT_EQ(transcoder->GetSource(&source), S_OK);
-        ASSERT_EQ(source->GetConfigurator(CComBSTR(KMT_CONFIGURATOR_SOURCE_FILESLIST), &value), S_OK);
-        ASSERT_EQ(CComUtils::CopyVariantToComPointer(&value, &files), S_OK);
-        std::filesystem::create_directory(folder.Path("out"));
-        SetTargetFolder(CComBSTR(folder.WidePath("out")));
-    }
+    FileTranscoder() : TranscoderClient(KMT_TRANSCODERID_FILE) {}
 
-    void SetTargetFolder(BSTR newPath)
-    {
-        CComPtr<IKMTranscoderTarget> target;
-        CComPtr<IKMTranscoderConfiguratorFolderPath> path;
-        CComVariant value;
-        ASSERT_EQ(transcoder->GetTarget(&target), S_OK);
-        ASSERT_EQ(target->GetConfigurator(CComBSTR(KMT_CONFIGURATOR_FOLDERPATH), &value), S_OK);
-        ASSERT_EQ(CComUtils::CopyVariantToComPointer(&value, &path), S_OK);
-        ASSERT_EQ(path->SetFolderPath(newPath), S_OK);
-    }
     // A sine of its own pitch, so that files can be told apart.
     std::string MakeSound(const std::string& name, int frequency = 440, double seconds = 0.5)
     {
         std::filesystem::create_directories(std::filesystem::path(folder.Path(name)).parent_path());
         return folder.Make(name, "-f lavfi -i sine=frequency=" + std::to_string(frequency) +
                                      ":sample_rate=44100:duration=" + std::to_string(seconds) + " -ac 2");
-    }
-    HRESULT Add(const std::string& path) { return files->AddFile(-1, CComBSTR(WideFromUtf8(path))); }
-
-    template <class T> CComPtr<T> Option(LONG item, const wchar_t* key)
-    {
-        CComPtr<IKMTranscoderItemConfigurator> root, child;
-        CComPtr<T> option;
-        CComBSTR name;
-        EXPECT_EQ(transcoder->GetItemConfigurator(&root), S_OK);
-        EXPECT_EQ(root->GetChildName(item, &name), S_OK);
-        EXPECT_EQ(root->GetChild(name, &child), S_OK);
-        EXPECT_EQ(GetOptionById(child.p, key, &option), S_OK);
-        return option;
     }
     void SetProfile(LONG item, const wchar_t* type = KMT_PROFILETYPE_AUDIO_WAVE)
     {
@@ -78,89 +34,6 @@ protected:
         ASSERT_EQ(Add(path), S_OK);
         SetProfile(count);
     }
-    template <class T> CComPtr<T> TranscoderOption(const wchar_t* key)
-    {
-        CComPtr<IKMTranscoderOptions> options;
-        CComPtr<T> option;
-        EXPECT_EQ(transcoder->GetOptions(&options), S_OK);
-        EXPECT_EQ(GetOptionById(options.p, key, &option), S_OK);
-        return option;
-    }
-
-    // Starts and waits for the last event.
-    Events Run()
-    {
-        std::mutex lock;
-        std::condition_variable ended;
-        bool isCompleted = false;
-        events->then = [&](const std::wstring& event) {
-            const std::lock_guard guard(lock);
-            isCompleted = event == L"Completed";
-            ended.notify_all();
-        };
-        EXPECT_EQ(transcoder->StartTranscoder(), S_OK);
-        std::unique_lock guard(lock);
-        EXPECT_TRUE(ended.wait_for(guard, std::chrono::seconds(60), [&] { return isCompleted; }));
-        guard.unlock();
-        transcoder->CancelTranscoder(); // the handler is left too
-        events->then = nullptr;
-        return events->Take();
-    }
-    // "Finished", "Failed 6" and so on, a word for each job.
-    std::vector<std::string> Results()
-    {
-        CComPtr<IKMTranscoderProgress> root;
-        LONG count = 0;
-        EXPECT_EQ(transcoder->GetProgress(&root), S_OK);
-        EXPECT_EQ(root->GetChildCount(&count), S_OK);
-        std::vector<std::string> results;
-        for (LONG i = 0; i < count; ++i)
-        {
-            CComPtr<IKMTranscoderProgress> job;
-            CComPtr<IKMTranscoderOptions> options;
-            CComPtr<IKMTranscoderProgressOptionErrorReport> report;
-            TranscoderJobState state = TranscoderJobState_Pending;
-            KMT_Error code = KMT_Error_NoError;
-            EXPECT_EQ(root->GetChild(i, &job), S_OK);
-            EXPECT_EQ(job->GetJobState(&state), S_OK);
-            EXPECT_EQ(job->GetOptions(&options), S_OK);
-            EXPECT_EQ(GetOptionById(options.p, KMT_OPTION_ERROR_REPORT, &report), S_OK);
-            EXPECT_EQ(report->GetErrorCode(&code), S_OK);
-            constexpr const char* names[] = {"Pending", "Running", "Paused", "Finished", "Aborted", "Failed"};
-            results.push_back(names[state] + (code ? " " + std::to_string(code) : std::string()));
-        }
-        return results;
-    }
-    // The names in a folder, sorted.
-    std::vector<std::string> Files(const std::string& name = "out")
-    {
-        std::vector<std::string> names;
-        for (const auto& entry : std::filesystem::directory_iterator(folder.Path(name)))
-            names.push_back(entry.path().filename());
-        std::ranges::sort(names);
-        return names;
-    }
-
-    MediaFolder folder;
-    CComPtr<IKMTranscoder> transcoder;
-    CComPtr<IKMTranscoderConfiguratorSourceFilesList> files;
-    CComPtr<CComObject<EventRecorder>> events;
-};
-using Names = std::vector<std::string>;
-
-struct TargetCallback : FakeObject<IKMTCallbackTargetFileError>
-{
-    HRESULT OnTargetFileError(KMT_Error code, BSTR, BSTR targetPath, LONG* pAction, BSTR* pNewPath) override
-    {
-        asked.push_back(targetPath);
-        EXPECT_EQ(code, KMT_Error_FileExists);
-        *pAction = action;
-        *pNewPath = newPath.Copy();
-        return S_OK;
-    }
-    std::vector<std::wstring> asked;
-    LONG action = 0;
-    CComBSTR newPath;
 };
 } // namespace
 
@@ -252,9 +125,7 @@ TEST_F(FileTranscoder, AsksWhatToDoWithAnExistingTarget)
 
     // A client that answers itself comes before the option.
     const auto callback = Make<TargetCallback>();
-    LONG cookie = 0;
-    const auto registry = TranscoderOption<IKMTranscoderOptionCallbackRegistry>(KMT_OPTION_CALLBACKREGISTRY);
-    ASSERT_EQ(registry->Register(CComVariant(callback->GetUnknown()), &cookie), S_OK);
+    Register(callback->GetUnknown());
     callback->action = 5;
     callback->newPath = folder.WidePath("out/new.wav").c_str();
     EXPECT_EQ(run(2, "Finished", {"a.wav", "new.wav"}), 3);
