@@ -140,7 +140,7 @@ class Renderer final : public CMediaSink,
 public:
     Renderer(IUnknown* outer, HRESULT*)
         : CMediaSink(L"Kavo Digital Renderer", outer, KavoDigital::CLSID_KavoDigital_Renderer,
-                     {.grows = true, .queue = 32, .paces = true, .texts = true, .needsData = true})
+                     {.grows = true, .paces = true, .texts = true, .needsData = true})
     {
     }
     DECLARE_IUNKNOWN

@@ -61,7 +61,7 @@ HRESULT TrackTarget::Write(int stream, PacketPtr packet, AVRational timeBase)
 namespace
 {
 // -------------------------------------------------------------------------------------------------------- pictures
-constexpr size_t WaitingPictures = 4;
+constexpr size_t WaitingPictures = 2;
 constexpr std::chrono::seconds PatienceAtBreak{2};
 
 // The input's thread changes the pictures, one more encodes them.

@@ -225,7 +225,8 @@ PictureColors GetUsualColors(int width, int height)
     return {isPal ? AVCOL_PRI_BT470BG : AVCOL_PRI_SMPTE170M, AVCOL_TRC_SMPTE170M, AVCOL_SPC_SMPTE170M};
 }
 
-PictureChain::Graph PictureChain::Build(const PictureSteps& steps, const PictureFormat& source, PictureFormat* result)
+PictureChain::Graph PictureChain::Build(const PictureSteps& steps, const PictureFormat& source, PictureFormat* result,
+                                        int threads)
 {
     if (source.width <= 0 || source.height <= 0)
         AtlThrow(E_INVALIDARG);
@@ -238,6 +239,7 @@ PictureChain::Graph PictureChain::Build(const PictureSteps& steps, const Picture
     AVFilterGraph* graph = built.graph.get();
     if (!graph)
         throw std::bad_alloc();
+    graph->nb_threads = threads;
     built.source = AddBuffer(graph, "in", source);
     Check(
         avfilter_graph_create_filter(&built.sink, avfilter_get_by_name("buffersink"), "out", nullptr, nullptr, graph));
@@ -289,7 +291,7 @@ HRESULT PictureChain::GetResult(const PictureSteps& steps, const PictureFormat& 
         PictureSteps shape = steps; // the rest takes time and changes nothing of it
         shape.mark.reset();
         shape.more.clear();
-        Build(shape, source, result);
+        Build(shape, source, result, 1);
         return S_OK;
     });
 }

@@ -102,7 +102,8 @@ private:
         FramePtr frame;
         AVRational timeBase;
     };
-    static Graph Build(const PictureSteps& steps, const PictureFormat& source, PictureFormat* result);
+    static Graph Build(const PictureSteps& steps, const PictureFormat& source, PictureFormat* result,
+                       int threads = 0); // 0: as many as help
     void Collect();
     void Give(FramePtr frame, AVRational timeBase);
     void SetBlending(bool isWanted);
