@@ -205,6 +205,23 @@ TEST(Mp4Split, HeaderBehindTheMediaWithoutReserve)
     EXPECT_EQ(FirstBoxes(split["part0"]), "ftyp mdat moov ");
 }
 
+TEST(Mp4Split, PartsForThePsp)
+{
+    Split split;
+    WriteClip(split, "source", 4);
+    split["source"].replace(8, 4, "MSNV");
+    split.limits = {2100};
+    ASSERT_EQ(split.Run("source"), KM4F_Ok);
+    ASSERT_EQ(split.parts.size(), 2u);
+    EXPECT_EQ(FirstBoxes(split["part1"]), "ftyp uuid moov mdat ");
+    MoviePtr part = OpenMovie(split, "part1");
+    const KM4FPspProfile& profile = *part->root->prof;
+    ASSERT_EQ(profile.video.size(), 1u);
+    EXPECT_EQ(profile.video[0].averageFrameRate, 25u << 16);
+    EXPECT_EQ(profile.video[0].frameSize, 320u << 16 | 240);
+    EXPECT_EQ(profile.audio.at(0).codecWord, 2 * 256u + 15);
+}
+
 TEST(Mp4Split, SoundAloneIsCutAnywhere)
 {
     Split split;
