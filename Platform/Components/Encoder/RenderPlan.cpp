@@ -365,6 +365,13 @@ PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const ch
     const HRESULT hr = Media::PictureChain::GetResult(plan.steps, source, &plan.result);
     if (FAILED(hr))
         AtlThrow(hr);
+    // Players go by the size where nobody tells the colours, so a new size must not change what they take for granted.
+    if (plan.result.colors.matrix == AVCOL_SPC_UNSPECIFIED)
+    {
+        const Media::PictureColors usual = Media::GetUsualColors(source.width, source.height);
+        if (usual.matrix != Media::GetUsualColors(plan.result.width, plan.result.height).matrix)
+            plan.result.colors = usual;
+    }
     return plan;
 }
 
