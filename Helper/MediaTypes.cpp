@@ -32,6 +32,8 @@ constexpr GUID pesAudioSubtypes[] = {
 constexpr GUID textSubtitleSubtypes[] = {MEDIASUBTYPE_UTF8, MEDIASUBTYPE_SSA, MEDIASUBTYPE_ASS, MEDIASUBTYPE_USF,
                                          MEDIASUBTYPE_TextKind};
 
+constexpr GUID pictureSubtitleSubtypes[] = {MEDIASUBTYPE_VOBSUB, MEDIASUBTYPE_PGS, MEDIASUBTYPE_DVB_SUBTITLES};
+
 HRESULT PinHasMediaTypeOf(IPin* pPin, bool (*isOfKind)(REFGUID, REFGUID), VARIANT_BOOL* pResult)
 {
     KM_OUT(pResult);
@@ -106,7 +108,7 @@ bool IsSubpictureMediaType(REFGUID major, REFGUID sub)
 {
     return (sub == MEDIASUBTYPE_DVD_SUBPICTURE &&
             (major == MEDIATYPE_DVD_ENCRYPTED_PACK || major == MEDIATYPE_Stream)) ||
-           (major == MEDIATYPE_Subtitle && sub == MEDIASUBTYPE_VOBSUB);
+           (major == MEDIATYPE_Subtitle && IsOneOf(sub, pictureSubtitleSubtypes));
 }
 
 bool IsTextSubtitleMediaType(REFGUID major, REFGUID sub)

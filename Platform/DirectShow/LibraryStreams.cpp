@@ -66,6 +66,8 @@ const CodecSubtype codecSubtypes[] = {
     {AV_CODEC_ID_DVD_SUBTITLE, MEDIATYPE_Subtitle, MEDIASUBTYPE_VOBSUB},
     {AV_CODEC_ID_DVD_SUBTITLE, MEDIATYPE_DVD_ENCRYPTED_PACK, MEDIASUBTYPE_DVD_SUBPICTURE},
     {AV_CODEC_ID_DVD_SUBTITLE, MEDIATYPE_Stream, MEDIASUBTYPE_DVD_SUBPICTURE},
+    {AV_CODEC_ID_HDMV_PGS_SUBTITLE, MEDIATYPE_Subtitle, MEDIASUBTYPE_PGS},
+    {AV_CODEC_ID_DVB_SUBTITLE, MEDIATYPE_Subtitle, MEDIASUBTYPE_DVB_SUBTITLES},
 };
 
 // Codecs without any code get one of ours, with the library's id in front.
@@ -265,6 +267,10 @@ const PictureFormat* FindPictureFormat(REFGUID subtype)
     const auto found = std::find_if(std::begin(pictureFormats), std::end(pictureFormats),
                                     [&](const PictureFormat& row) { return row.subtype == subtype; });
     return found == std::end(pictureFormats) ? nullptr : found;
+}
+bool HasSubtype(AVCodecID codec)
+{
+    return std::ranges::find(codecSubtypes, codec, &CodecSubtype::codec) != std::end(codecSubtypes);
 }
 const PcmFormat* FindPcmFormat(const CMediaType& type)
 {

@@ -27,3 +27,6 @@ struct PcmFormat
     bool isFloat;
 };
 const PcmFormat* FindPcmFormat(const CMediaType& type);
+
+// Whether coded streams have a subtype that others know too.
+bool HasSubtype(AVCodecID codec);

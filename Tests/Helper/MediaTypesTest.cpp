@@ -29,6 +29,7 @@ TEST(MediaTypes, KindsOfStreams)
         {MEDIATYPE_Stream, MEDIASUBTYPE_DVD_SUBPICTURE, Subpicture},
         {MEDIATYPE_Video, MEDIASUBTYPE_DVD_SUBPICTURE, Video},
         {MEDIATYPE_Subtitle, MEDIASUBTYPE_VOBSUB, Subpicture},
+        {MEDIATYPE_Subtitle, MEDIASUBTYPE_PGS, Subpicture},
         {MEDIATYPE_Subtitle, MEDIASUBTYPE_UTF8, Text},
         {MEDIATYPE_Text, MEDIASUBTYPE_SSA, Text},
         {MEDIATYPE_Text, GUID_NULL, None},

@@ -256,6 +256,8 @@ public:
     {
         CStreamParameters parameters = stream.parameters;
         parameters->codec_tag = 0;
+        // Smaller ones only show that a subtitle stream is alive.
+        m_smallestPacket = parameters->codec_id == AV_CODEC_ID_DVD_SUBTITLE ? 4 : 1;
         const HRESULT hr = target.AddStream(*parameters, stream.timeBase, texts, &m_stream);
         if (FAILED(hr))
             AtlThrow(hr);
@@ -264,17 +266,16 @@ public:
     {
         if (!unit.packet)
             return E_UNEXPECTED;
-        if (unit.packet->size < SmallestPacket)
+        if (unit.packet->size < m_smallestPacket)
             return S_OK;
         return m_target.Write(m_stream, std::move(unit.packet), unit.timeBase);
     }
     HRESULT End() override { return S_OK; }
 
 private:
-    static constexpr int SmallestPacket = 4; // smaller ones only show that a subtitle stream is alive
-
     TrackTarget& m_target;
     int m_stream = 0;
+    int m_smallestPacket = 1;
 };
 
 // -------------------------------------------------------------------------------------------------------- subtitles

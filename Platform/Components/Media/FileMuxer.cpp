@@ -133,6 +133,8 @@ HRESULT FileMuxer::Write(int stream, PacketPtr packet, AVRational timeBase)
         return hr;
     packet->stream_index = stream;
     av_packet_rescale_ts(packet.get(), timeBase, m_context->streams[stream]->time_base);
+    if (packet->duration > INT_MAX) // subtitles without an end: some containers take nothing longer
+        packet->duration = 0;
     const int code = m_context->nb_streams == 1 ? av_write_frame(m_context.get(), packet.get())
                                                 : av_interleaved_write_frame(m_context.get(), packet.get());
     return Keep(code);

@@ -1,5 +1,6 @@
 #include "Probe.h"
 
+#include "DirectShow/LibraryTypes.h"
 #include "Library.h"
 
 #include <algorithm>
@@ -304,7 +305,8 @@ MediaFacts DescribeMedia(const Input& input)
             if (stream.attached_pic.size > 0)
                 facts.pictures.push_back(DescribePicture(stream));
         }
-        else if (type == AVMEDIA_TYPE_VIDEO || type == AVMEDIA_TYPE_AUDIO || type == AVMEDIA_TYPE_SUBTITLE)
+        else if (type == AVMEDIA_TYPE_VIDEO || type == AVMEDIA_TYPE_AUDIO ||
+                 (type == AVMEDIA_TYPE_SUBTITLE && HasSubtype(stream.codecpar->codec_id)))
             facts.streams.push_back(DescribeStream(input, stream, isImage));
     }
     std::ranges::stable_sort(facts.streams, {}, &StreamFacts::kind);
