@@ -35,32 +35,49 @@ public:
                 const Settings& settings = {}, double start = 0, double stop = -1)
     {
         LONG index = 0;
-        CComPtr<IKMTranscoderItemConfigurator> root, item;
-        CComPtr<IKMTranscoderOptions> options;
         CComPtr<IKMProfileFactoryGeneric> factory;
         CComPtr<IKMTranscoderProfileGeneric> profile;
-        CComBSTR name;
         EXPECT_EQ(m_files->GetFilesCount(&index), S_OK);
         const HRESULT hr = m_files->AddFile(-1, CComBSTR(source));
         if (FAILED(hr))
             return hr;
-        EXPECT_EQ(m_transcoder->GetItemConfigurator(&root), S_OK);
-        EXPECT_EQ(root->GetChildName(index, &name), S_OK);
-        EXPECT_EQ(root->GetChild(name, &item), S_OK);
-        EXPECT_EQ(item->GetItemOptions(&options), S_OK);
         EXPECT_EQ(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), S_OK);
         EXPECT_EQ(factory->CreateProfile(CComBSTR(profileType), &profile), S_OK);
-        CComPtr<IKMProfilePropertyContainer> properties;
-        EXPECT_EQ(profile->GetAudioStreamProperties(0, &properties), S_OK);
+        CComPtr<IKMProfilePropertyContainer> general, video, audio;
+        profile->GetGeneralProperties(&general);
+        profile->GetVideoStreamProperties(0, &video);
+        profile->GetAudioStreamProperties(0, &audio);
         for (const auto& [property, value] : settings)
-            EXPECT_EQ(properties->SetValue(CComBSTR(property), value), S_OK) << Utf8FromWide(property);
-        EXPECT_EQ(GetOption<IKMTranscoderOptionSetOutputFileName>(options, KMT_OPTION_SETOUTPUTFILENAME)
+        {
+            const std::wstring_view name(property);
+            const auto& section = name.starts_with(L"KMT.Audio")   ? audio
+                                  : name.starts_with(L"KMT.Video") ? video
+                                                                   : general;
+            EXPECT_EQ(section->SetValue(CComBSTR(property), value), S_OK) << Utf8FromWide(property);
+        }
+        EXPECT_EQ(Option<IKMTranscoderOptionSetOutputFileName>(KMT_OPTION_SETOUTPUTFILENAME, {index})
                       ->SetOutputFileName(CComBSTR(target), VARIANT_FALSE),
                   S_OK);
         const auto units = [](double seconds) { return seconds < 0 ? -1 : static_cast<LONGLONG>(seconds * 1e7); };
-        EXPECT_EQ(GetOption<IKMTranscoderOptionRange>(options, KMT_OPTION_RANGE)->SetRange(units(start), units(stop)),
+        EXPECT_EQ(Option<IKMTranscoderOptionRange>(KMT_OPTION_RANGE, {index})->SetRange(units(start), units(stop)),
                   S_OK);
-        return GetOption<IKMTranscoderOptionGenericProfile>(options, KMT_OPTION_GENERICPROFILE)->SetProfile(profile);
+        return Option<IKMTranscoderOptionGenericProfile>(KMT_OPTION_GENERICPROFILE, {index})->SetProfile(profile);
+    }
+    // Of a file; with a second index, of one of its streams.
+    template <class T> CComPtr<T> Option(const wchar_t* key, std::initializer_list<LONG> path)
+    {
+        CComPtr<IKMTranscoderItemConfigurator> item;
+        CComPtr<IKMTranscoderOptions> options;
+        EXPECT_EQ(m_transcoder->GetItemConfigurator(&item), S_OK);
+        for (const LONG index : path)
+        {
+            const CComPtr<IKMTranscoderItemConfigurator> parent = std::exchange(item, nullptr);
+            CComBSTR name;
+            EXPECT_EQ(parent->GetChildName(index, &name), S_OK);
+            EXPECT_EQ(parent->GetChild(name, &item), S_OK);
+        }
+        EXPECT_EQ(item->GetItemOptions(&options), S_OK);
+        return GetOption<T>(options, key);
     }
 
     void Start() { EXPECT_EQ(m_transcoder->StartTranscoder(), S_OK); }

@@ -1,0 +1,440 @@
+// Films of all kinds into video files, the way a client does it.
+#include "Conversions.h"
+#include "Film.h"
+
+#include "Interfaces/KMTProfileProperties.h"
+#include "Support/MediaGraph.h"
+
+#include <algorithm>
+#include <memory>
+
+namespace
+{
+namespace General = KMTGeneralProperty;
+namespace Video = KMTVideoProperty;
+
+constexpr wchar_t Mp4[] = L"{90000001-E965-440D-9C3E-E04704629F99}", Mkv[] = L"{90000005-E965-440D-9C3E-E04704629F99}";
+
+// A picture with a red corner at its upper left. It turns white when a beep sets in, near the start and near the end.
+constexpr char TestPicture[] = "-f lavfi -i \"color=0x204060:s=96x80:r=25:d=1.6,drawbox=w=48:h=40:c=red:t=fill,"
+                               "drawbox=c=white:t=fill:enable='between(t,0.4,0.519)+between(t,1.2,1.319)'\" ";
+constexpr char Sound[] = "-f lavfi -i \"aevalsrc='0.7*sin(2*PI*1000*t)*(between(t,0.4,0.52)+between(t,1.2,1.32))':"
+                         "s=48000:d=1.6\" ";
+constexpr double Interval = 0.8;
+
+void ExpectInStep(const Film& film, double interval = Interval)
+{
+    const std::vector<double> flashes = film.Flashes();
+    ASSERT_EQ(flashes.size(), 2u);
+    EXPECT_NEAR(flashes[1] - flashes[0], interval, 0.03);
+    for (const auto& [stream, beeps] : film.beeps)
+    {
+        ASSERT_EQ(beeps.size(), 2u);
+        for (size_t i = 0; i < 2; ++i)
+            EXPECT_NEAR(beeps[i], flashes[i], 0.02);
+    }
+}
+void ExpectColor(const std::array<int, 3>& color, const std::array<int, 3>& expected)
+{
+    for (size_t i = 0; i < 3; ++i)
+        EXPECT_NEAR(color[i], expected[i], 12) << "channel " << i;
+}
+constexpr std::array Red{255, 0, 0}, Blue{0x20, 0x40, 0x60};
+
+// One subtitle of a Blu-ray disc, a white box of 40 x 16 pixels: "One" as a picture.
+std::string MakePictureSubtitle()
+{
+    std::string file;
+    const auto number = [](size_t value, size_t bytes) {
+        std::string text;
+        while (bytes--)
+            text += static_cast<char>(value >> 8 * bytes);
+        return text;
+    };
+    const auto add = [&](double time, int kind, const std::string& data) {
+        file += "PG" + number(static_cast<size_t>(time * 90000), 4) + number(0, 4) + number(kind, 1) +
+                number(data.size(), 2) + data;
+    };
+    const std::string size = number(96, 2) + number(80, 2) + number(0x10, 1), place = number(28, 2) + number(56, 2),
+                      box = number(40, 2) + number(16, 2);
+    std::string lines;
+    for (int i = 0; i < 16; ++i)
+        lines += number(0x00A801, 3) + number(0, 2);
+    const auto clear = [&](double time, size_t count) {
+        add(time, 0x16, size + number(count, 2) + number(0, 4));
+        add(time, 0x17, number(0x0100, 2) + place + box);
+        add(time, 0x80, "");
+    };
+    clear(0, 0);
+    add(0.2, 0x16, size + number(1, 2) + number(0x80, 1) + number(0, 2) + number(1, 1) + number(0, 4) + place);
+    add(0.2, 0x17, number(0x0100, 2) + place + box);
+    add(0.2, 0x14, number(0, 2) + number(0x01EB8080, 4) + number(0xFF, 1));
+    add(0.2, 0x15, number(0, 3) + number(0xC0, 1) + number(lines.size() + 4, 3) + box + lines);
+    add(0.2, 0x80, "");
+    clear(1, 2);
+    return file;
+}
+
+struct SourceRow
+{
+    const char* name;
+    const char* options; // inputs: 0 picture, 1 and 2 sounds, 3 text, 4 picture subtitles
+    int width = 96, height = 80;
+    double aspect = 1.2;
+    const char* more = "aac"; // the streams behind the picture, in MP4 and in MKV
+    const char* moreInMkv = nullptr;
+    const char* languages = "und";
+    const char* languagesInMkv = nullptr;
+    double redY = 0.25; // of the corner
+    size_t pictures = 40;
+};
+constexpr SourceRow Sources[] = {
+    {.name = "avc.mkv", .options = "-map 0 -map 1 -c:v libx264 -c:a aac"},
+    {.name = "hevc.mp4", .options = "-map 0 -map 1 -c:v libx265 -x265-params log-level=none -c:a ac3"},
+    {.name = "mpeg4.avi", .options = "-map 0 -map 1 -c:v mpeg4 -c:a libmp3lame"},
+    {.name = "mpeg2.mpg",
+     .options = "-map 0 -map 1 -vf setsar=40/27,setfield=tff -c:v mpeg2video -flags +ilme+ildct -b:v 2M -c:a mp2",
+     .aspect = 16 / 9.},
+    {.name = "mpeg2.ts", .options = "-map 0 -map 1 -c:v mpeg2video -b:v 2M -c:a ac3"},
+    {.name = "vp9.webm", .options = "-map 0 -map 1 -c:v libvpx-vp9 -deadline realtime -cpu-used 8 -c:a libopus"},
+    {.name = "changing_rate.mkv",
+     .options = "-map 0 -map 1 -vf \"select='not(between(t,0.6,1)*mod(n,3))'\" -vsync vfr -c:v libx264",
+     .pictures = 33},
+    {.name = "turned.mp4", .options = nullptr, .width = 80, .height = 96, .aspect = 1 / 1.2, .redY = 0.75},
+    {.name = "odd.mkv", .options = "-map 0 -map 1 -vf pad=97:81 -pix_fmt yuvj444p -c:v libx264"},
+    {.name = "mute.mkv", .options = "-map 0 -c:v libx264", .more = "", .languages = ""},
+    {.name = "late_sound.mkv", .options = "-map 0 -map 1 -af atrim=0.2 -c:v libx264 -c:a libvorbis"},
+    {.name = "late_picture.mp4", .options = "-map 0 -map 1 -vf trim=0.2 -c:v libx264", .pictures = 35},
+    {.name = "two_sounds.mkv",
+     .options = "-map 0 -map 1 -map 2 -c:v libx264 -c:a:0 ac3 -c:a:1 flac -metadata:s:a:0 language=ger -metadata:s:a:1 "
+                "language=fre",
+     .more = "aac aac",
+     .languages = "deu fra"},
+    {.name = "texts.mkv",
+     .options =
+         "-map 0 -map 1 -map 3 -map 3 -c:v libx264 -c:s:0 srt -c:s:1 ass -metadata:s:s:0 language=ger -metadata:s:s:1 "
+         "language=ita",
+     .more = "aac mov_text mov_text",
+     .moreInMkv = "aac subrip ass",
+     .languages = "und deu ita"},
+    {.name = "pictures.mkv",
+     .options =
+         "-map 0 -map 1 -map 4 -map 3 -c:v libx264 -c:s:0 copy -c:s:1 srt -metadata:s:s:0 language=ger -metadata:s:s:1 "
+         "language=ita",
+     .more = "aac mov_text",
+     .moreInMkv = "aac hdmv_pgs_subtitle subrip",
+     .languages = "und ita",
+     .languagesInMkv = "und deu ita"},
+};
+struct TargetRow
+{
+    const char* extension;
+    const wchar_t* container;
+    const wchar_t* encoding;
+    const char* codec;
+};
+constexpr TargetRow Targets[] = {
+    {".avc.mp4", Mp4, L"Encoding.Video.Avc", "h264"},      {".hevc.mp4", Mp4, L"Encoding.Video.Hevc", "hevc"},
+    {".mpeg4.mp4", Mp4, L"Encoding.Video.Mpeg4", "mpeg4"}, {".avc.mkv", Mkv, L"Encoding.Video.Avc", "h264"},
+    {".hevc.mkv", Mkv, L"Encoding.Video.Hevc", "hevc"},    {".mpeg4.mkv", Mkv, L"Encoding.Video.Mpeg4", "mpeg4"},
+};
+
+const Conversions::Settings AsSource{{Video::Width, 0}, {Video::Height, 0}, {Video::FrameRate, 0.0}};
+Conversions::Settings operator+(Conversions::Settings settings, const Conversions::Settings& more)
+{
+    settings.insert(settings.end(), more.begin(), more.end());
+    return settings;
+}
+
+TEST(VideoTargets, TakeEverySource)
+{
+    const MediaFolder folder;
+    std::ofstream(folder.Path("text.srt")) << "1\n00:00:00,200 --> 00:00:01,000\nOne\n";
+    std::ofstream(folder.Path("pictures.sup")) << MakePictureSubtitle();
+    std::string outputs;
+    for (const SourceRow& source : Sources)
+    {
+        if (source.options)
+            outputs += std::string(source.options) + " '" + folder.Path(source.name) + "' ";
+    }
+    ASSERT_EQ(RunTool("ffmpeg -nostdin -v error " + std::string(TestPicture) + Sound + Sound + "-i '" +
+                      folder.Path("text.srt") + "' -i '" + folder.Path("pictures.sup") + "' " + outputs),
+              "");
+    folder.Make("turned.mp4", "-i '" + folder.Path("avc.mkv") + "' -c copy -metadata:s:v rotate=90");
+
+    std::vector<std::unique_ptr<Conversions>> conversions;
+    for (const SourceRow& source : Sources)
+    {
+        conversions.push_back(std::make_unique<Conversions>());
+        for (const TargetRow& target : Targets)
+        {
+            ASSERT_EQ(
+                conversions.back()->Add(folder.WidePath(source.name), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                                        folder.WidePath(source.name + std::string(target.extension)),
+                                        AsSource + Conversions::Settings{{General::KDProfileType, target.container},
+                                                                         {Video::Encoding, target.encoding}}),
+                S_OK);
+        }
+        conversions.back()->Start();
+    }
+    for (const SourceRow& source : Sources)
+    {
+        EXPECT_EQ(conversions[static_cast<size_t>(&source - Sources)]->Wait(),
+                  std::vector<std::string>(std::size(Targets), "Finished"))
+            << source.name;
+        for (const TargetRow& target : Targets)
+        {
+            SCOPED_TRACE(source.name + std::string(target.extension));
+            const Film film(folder.Path(source.name + std::string(target.extension)));
+            const bool isMkv = target.container == Mkv;
+            const char* const more = isMkv && source.moreInMkv ? source.moreInMkv : source.more;
+            EXPECT_EQ(film.codecs, target.codec + std::string(*more ? " " : "") + more);
+            EXPECT_EQ(film.languages, isMkv && source.languagesInMkv ? source.languagesInMkv : source.languages);
+            ASSERT_EQ(film.pictures.size(), source.pictures);
+            const Picture& first = film.pictures.front();
+            EXPECT_EQ(first.width, source.width);
+            EXPECT_EQ(first.height, source.height);
+            EXPECT_NEAR(film.aspect, source.aspect, 0.02);
+            ExpectColor(first.At(0.2, source.redY), Red);
+            ExpectColor(first.At(0.8, 1 - source.redY), Blue);
+            ExpectInStep(film);
+            for (const auto& [time, text] : film.texts)
+            {
+                EXPECT_TRUE(text == "One" || text == "40x16") << text;
+                EXPECT_NEAR(time, film.Flashes()[0] - 0.2, 0.03);
+            }
+        }
+    }
+}
+
+// What a client sets is seen in the film.
+TEST(VideoTargets, FollowProfileAndOptions)
+{
+    const MediaFolder folder;
+    std::ofstream(folder.Path("text.srt")) << "1\n00:00:00,400 --> 00:00:01,000\n####\n";
+    folder.Make("mark.png", "-f lavfi -i color=0x00ff00:s=8x8 -frames:v 1");
+    folder.Make("film.mkv", std::string(TestPicture) + Sound + Sound +
+                                "-map 0 -map 1 -map 2 -c:v libx264 -qp 4 -metadata:s:a:0 language=ger "
+                                "-metadata:s:a:1 language=fre");
+    folder.Make("noise.mkv", std::string(TestPicture) + "-vf noise=alls=12:allf=t -c:v libx264 -qp 4");
+    // The two fields of a picture show different things.
+    folder.Make("fields.mkv", "-f lavfi -i color=black:s=96x80:r=50:d=1 -vf \"drawbox=c=white:t=fill:enable="
+                              "'mod(n,2)',interlace=lowpass=0,setfield=tff\" -c:v libx264 -x264-params tff=1 -qp 4");
+
+    // Players take the colours of a large picture for others than those of a small one, where the file doesn't tell.
+    folder.Make("large.mkv", std::string(TestPicture) + "-vf scale=1280:720:out_color_matrix=bt709,setsar=1 "
+                                                        "-frames:v 2 -c:v libx264 -preset ultrafast");
+
+    struct Case
+    {
+        const char* name;
+        const char* source = "film.mkv";
+        Conversions::Settings settings;
+        std::function<void(Conversions&, LONG)> prepare = [](Conversions&, LONG) {};
+        std::function<void(const Film&)> check;
+    };
+    const auto contrast = [](const Film& film) { // between neighbouring lines
+        int sum = 0;
+        const Picture& picture = film.pictures[film.pictures.size() / 2];
+        for (int y = 1; y < picture.height; ++y)
+            sum += std::abs(picture.rgb[static_cast<size_t>(y * picture.width * 3 + 150)] -
+                            picture.rgb[static_cast<size_t>((y - 1) * picture.width * 3 + 150)]);
+        return sum / picture.height;
+    };
+    const auto size = [&](const char* name) { return std::filesystem::file_size(folder.Path(name)); };
+    constexpr std::array Black{0, 0, 0};
+    const Case cases[] = {
+        {.name = "letterbox.mp4",
+         .settings = {{Video::Width, 160}, {Video::Height, 80}, {Video::AspectRatioX, 2}, {Video::AspectRatioY, 1}},
+         .check =
+             [&](const Film& film) {
+                 const Picture& picture = film.pictures[0];
+                 EXPECT_EQ(picture.width, 160);
+                 EXPECT_EQ(picture.height, 80);
+                 EXPECT_NEAR(film.aspect, 2, 0.01);
+                 ExpectColor(picture.At(0.1, 0.2), Black);
+                 ExpectColor(picture.At(0.3, 0.2), Red);
+                 ExpectColor(picture.At(0.9, 0.2), Black);
+             }},
+        {.name = "stretched.mp4",
+         .settings = {{Video::Width, 160},
+                      {Video::Height, 80},
+                      {Video::AspectRatioX, 2},
+                      {Video::AspectRatioY, 1},
+                      {Video::FramePlacement, L"FramePlacement.Stretch"}},
+         .check = [&](const Film& film) { ExpectColor(film.pictures[0].At(0.05, 0.2), Red); }},
+        {.name = "small.mp4",
+         .source = "large.mkv",
+         .settings = {{Video::Width, 128}},
+         .check =
+             [&](const Film& film) {
+                 EXPECT_EQ(film.pictures[0].height, 72);
+                 ExpectColor(film.pictures[0].At(0.1, 0.1), Red);
+                 ExpectColor(film.pictures[0].At(0.9, 0.9), Blue);
+             }},
+        {.name = "rate12.mp4",
+         .settings = {{Video::FrameRate, 12.5}},
+         .check =
+             [&](const Film& film) {
+                 EXPECT_EQ(film.pictures.size(), 20u);
+                 ExpectInStep(film);
+             }},
+        {.name = "rate60.mkv",
+         .settings = {{Video::FrameRate, 59.94}},
+         .check =
+             [&](const Film& film) {
+                 EXPECT_EQ(film.pictures.size(), 96u);
+                 ExpectInStep(film);
+             }},
+        {.name = "bitrate.mp4",
+         .source = "noise.mkv",
+         .settings = {{Video::BitrateMode, L"BitrateMode.Average"}, {Video::Bitrate, 400000}},
+         .check = [&](const Film&) { EXPECT_NEAR(size("bitrate.mp4"), 80000, 20000); }},
+        {.name = "passes.mp4",
+         .source = "noise.mkv",
+         .settings = {{Video::BitrateMode, L"BitrateMode.Average"},
+                      {Video::Bitrate, 400000},
+                      {General::EncodingPass, 2}},
+         .check = [&](const Film&) { EXPECT_NEAR(size("passes.mp4"), 80000, 8000); }},
+        {.name = "gop.mp4",
+         .settings = {{Video::MaxGopSize, 8}},
+         .check =
+             [&](const Film& film) {
+                 size_t last = 0;
+                 for (size_t i = 0; i < film.pictures.size(); ++i)
+                 {
+                     last = film.pictures[i].type == 'I' ? i : last;
+                     EXPECT_LT(i - last, 8u);
+                 }
+             }},
+        {.name = "fields.mp4",
+         .source = "fields.mkv",
+         .settings = {{Video::SignalType, L"SignalType.PassThrough"}},
+         .check =
+             [&](const Film& film) {
+                 EXPECT_TRUE(film.pictures[0].isInterlaced);
+                 EXPECT_GT(contrast(film), 200);
+             }},
+        {.name = "deinterlaced.mp4",
+         .source = "fields.mkv",
+         .settings = {{Video::SignalType, L"SignalType.Progressive"},
+                      {Video::Deinterlacing, L"Deinterlacing.InterpolateAdaptive"}},
+         .check =
+             [&](const Film& film) {
+                 EXPECT_FALSE(film.pictures[0].isInterlaced);
+                 EXPECT_LT(contrast(film), 20);
+             }},
+        {.name = "cropped.mp4",
+         .prepare =
+             [](Conversions& conversions, LONG file) {
+                 conversions.Option<IKMTranscoderOptionCrop>(KMT_OPTION_CROP, {file})->SetCropRect(40, 16, 0, 0);
+             },
+         .check =
+             [&](const Film& film) {
+                 EXPECT_EQ(film.pictures[0].width, 80);
+                 EXPECT_EQ(film.pictures[0].height, 40);
+                 ExpectColor(film.pictures[0].At(0.1, 0.1), Blue);
+             }},
+        {.name = "marked.mp4",
+         .prepare =
+             [&](Conversions& conversions, LONG file) {
+                 const auto option = conversions.Option<IKMTranscoderOptionWatermark>(KMT_OPTION_WATERMARK, {file});
+                 CComPtr<IStream> picture;
+                 SHCreateStreamOnFileW(folder.WidePath("mark.png").c_str(), STGM_READ, &picture);
+                 EXPECT_EQ(option->put_Bitmap(picture), S_OK);
+                 EXPECT_EQ(option->put_Position(64, 48, 16, 16), S_OK);
+                 EXPECT_EQ(option->put_Enabled(VARIANT_TRUE), S_OK);
+             },
+         .check =
+             [&](const Film& film) {
+                 for (const Picture* picture : {&film.pictures.front(), &film.pictures.back()})
+                 {
+                     ExpectColor(picture->At(0.75, 0.7), {0, 255, 0});
+                     ExpectColor(picture->At(0.75, 0.9), Blue);
+                 }
+             }},
+        {.name = "subtitled.mp4",
+         .prepare =
+             [&](Conversions& conversions, LONG file) {
+                 const auto option = conversions.Option<IKMTranscoderOptionSubtitle>(KMT_OPTION_SUBTITLE, {file});
+                 EXPECT_EQ(option->AddSubtitleFile(CComBSTR(folder.WidePath("text.srt")), 0, 0, 200, 0, 0), S_OK);
+                 EXPECT_EQ(option->SetFontColor(0xFFFF00), S_OK);
+                 EXPECT_EQ(option->SetSubtitleEnabled(VARIANT_TRUE), S_OK);
+             },
+         .check =
+             [&](const Film& film) {
+                 for (const Picture& picture : film.pictures)
+                 {
+                     int yellow = 0;
+                     for (size_t i = 0; i < picture.rgb.size(); i += 3)
+                         yellow += picture.rgb[i] > 180 && picture.rgb[i + 1] > 180 && picture.rgb[i + 2] < 120;
+                     const double time = picture.time - film.pictures[0].time;
+                     EXPECT_EQ(yellow > 20, time > 0.59 && time < 1.19) << time << " " << yellow;
+                 }
+             }},
+        {.name = "grey.mp4",
+         .settings = {{Video::Saturation, -256}, {Video::Luminance, 64}},
+         .check =
+             [&](const Film& film) {
+                 const std::array color = film.pictures[0].At(0.5, 0.8);
+                 EXPECT_NEAR(color[0], color[2], 3);
+                 EXPECT_GT(color[1], 75);
+             }},
+        {.name = "noisy.mp4",
+         .source = "noise.mkv",
+         .settings = {{Video::EncodingQuality, 1.0}},
+         .check = [&](const Film& film) { EXPECT_GT(contrast(film), 5); }},
+        {.name = "quiet.mp4",
+         .source = "noise.mkv",
+         .settings = {{Video::EncodingQuality, 1.0}, {Video::DenoiseStrength, 100}},
+         .check = [&](const Film& film) { EXPECT_LT(contrast(film), 4); }},
+        {.name = "chapters.mkv",
+         .prepare =
+             [&](Conversions& conversions, LONG file) {
+                 const auto option = conversions.Option<IKMTranscoderOptionChapters>(KMT_OPTION_CHAPTERS, {file});
+                 option->AddChapter(CComBSTR(L"One"), CComBSTR(L""), 0, 0);
+                 option->AddChapter(CComBSTR(L"Two"), CComBSTR(L""), 10'000'000, 0);
+             },
+         .check =
+             [&](const Film& film) {
+                 ASSERT_EQ(film.chapters.size(), 2u);
+                 EXPECT_EQ(film.chapters[0].second, "One");
+                 EXPECT_EQ(film.chapters[1].second, "Two");
+                 EXPECT_NEAR(film.chapters[1].first, 1, 0.05);
+             }},
+        {.name = "second_sound.mkv",
+         .prepare =
+             [&](Conversions& conversions, LONG file) {
+                 conversions.Option<IKMTranscoderOptionUseItem>(KMT_OPTION_USEITEM, {file, 1})->SetUseItem(0);
+             },
+         .check = [&](const Film& film) { EXPECT_EQ(film.languages, "fra"); }},
+        {.name = "other_order.mp4",
+         .prepare =
+             [&](Conversions& conversions, LONG file) {
+                 conversions.Option<IKMTranscoderOptionSetOrder>(KMT_OPTION_SETORDER, {file, 1})->SetOrder(5);
+             },
+         .check = [&](const Film& film) { EXPECT_EQ(film.languages, "fra deu"); }},
+    };
+    Conversions conversions;
+    for (const Case& row : cases)
+    {
+        const auto file = static_cast<LONG>(&row - cases);
+        const wchar_t* const container = std::string_view(row.name).ends_with("mkv") ? Mkv : Mp4;
+        ASSERT_EQ(conversions.Add(folder.WidePath(row.source), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                                  folder.WidePath(row.name),
+                                  AsSource + Conversions::Settings{{General::KDProfileType, container}} + row.settings),
+                  S_OK)
+            << row.name;
+        row.prepare(conversions, file);
+    }
+    conversions.Start();
+    EXPECT_EQ(conversions.Wait(), std::vector<std::string>(std::size(cases), "Finished"));
+    for (const Case& row : cases)
+    {
+        SCOPED_TRACE(row.name);
+        const Film film(folder.Path(row.name));
+        ASSERT_FALSE(film.pictures.empty());
+        row.check(film);
+    }
+}
+} // namespace
