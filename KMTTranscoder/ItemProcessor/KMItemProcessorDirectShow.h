@@ -37,10 +37,6 @@ public:
     // Also writes the item's metadata into a finished target.
     virtual HRESULT DeleteGraph();
 
-    // True once the graph has opened the target file. Until then a file of that name is not this job's: it must neither
-    // be changed nor deleted.
-    bool IsTargetFileOpened() const { return m_bTargetFileOpened; }
-
     // An error of the Windows Media writer, told on the writer's thread: ends the wait.
     void OnWMError(HRESULT hrError);
 

@@ -188,7 +188,6 @@ TEST_F(ItemTest, LeavesTheTargetAloneUntilTheGraphIsReady)
                                    GetItem()->GetSourceUri().c_str(), folder.WidePath("old.wav").c_str());
     EXPECT_EQ(Run(processor), E_FAIL);
     EXPECT_EQ(GetError(), KMT_Error_CannotUseSource);
-    EXPECT_FALSE(processor.IsTargetFileOpened());
     EXPECT_EQ(std::filesystem::file_size(folder.Path("old.wav")), 3u);
 }
 

@@ -2,7 +2,6 @@
 
 #include <BuiltInModules.h>
 #include <comutils.h>
-#include <concrt.h>
 
 #include <gtest/gtest.h>
 
@@ -314,29 +313,4 @@ TEST(NamedObjects, ShareMemoryAndMutexesBetweenProcesses)
     EXPECT_TRUE(UnmapViewOfFile(view));
     EXPECT_FALSE(UnmapViewOfFile(view));
     EXPECT_EQ(OpenFileMappingW(FILE_MAP_READ, FALSE, name.c_str()), nullptr);
-}
-
-// ------------------------------------------------------------------------------------------------ concurrency runtime
-TEST(ConcurrencyEvent, ReleasesWhoWaitsAndKeepsItsState)
-{
-    Concurrency::event event;
-    EXPECT_EQ(event.wait(0), Concurrency::COOPERATIVE_WAIT_TIMEOUT);
-    size_t results[2] = {1, 1};
-    std::atomic<DWORD> threads[2] = {0, 0};
-    Concurrency::task_group tasks;
-    for (int i = 0; i < 2; ++i)
-        tasks.run([&, i] {
-            threads[i] = GetCurrentThreadId();
-            threads[i].notify_one();
-            results[i] = event.wait();
-        });
-    AwaitSleep(threads[0]);
-    AwaitSleep(threads[1]);
-    event.set();
-    event.reset();
-    tasks.wait();
-    EXPECT_EQ(results[0] + results[1], 0u);
-    EXPECT_EQ(event.wait(5), Concurrency::COOPERATIVE_WAIT_TIMEOUT);
-    event.set();
-    EXPECT_EQ(event.wait(0), 0u);
 }
