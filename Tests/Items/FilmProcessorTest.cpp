@@ -31,7 +31,23 @@ TEST_F(Film, KeepsLanguagesAndTheOrderOfItsStreams)
     ASSERT_EQ(Convert(folder.WidePath("film.mp4")), S_OK);
     const std::string streams = AskAbout(folder.Path("film.mp4"), "stream=codec_type:stream_tags=language");
     EXPECT_NE(streams.find("audio,fra\naudio,deu"), std::string::npos) << streams;
-    EXPECT_EQ(AskAbout(folder.Path("film.mp4"), "format_tags=title"), "Film");
+}
+
+TEST_F(Film, HasItsTagsInEveryContainer)
+{
+    AddFilm();
+    CComPtr<IKMProfilePropertyContainer> general;
+    ASSERT_EQ(profile->GetGeneralProperties(&general), S_OK);
+    for (const auto& [container, name] : std::initializer_list<std::pair<const wchar_t*, const char*>>{
+             {L"{90000001-E965-440D-9C3E-E04704629F99}", "film.mp4"},
+             {L"{A0000001-E965-440D-9C3E-E04704629F99}", "film.mov"},
+             {L"{90000005-E965-440D-9C3E-E04704629F99}", "copy.mkv"},
+             {L"{80000004-E965-440D-9C3E-E04704629F99}", "film.avi"}})
+    {
+        ASSERT_EQ(general->SetValue(CComBSTR(KMTGeneralProperty::KDProfileType), CComVariant(container)), S_OK);
+        ASSERT_EQ(Convert(folder.WidePath(name)), S_OK) << name;
+        EXPECT_EQ(AskAbout(folder.Path(name), "format_tags=title"), "Film") << name;
+    }
 }
 
 TEST_F(Film, IsEncodedInTwoPassesOverItsRange)

@@ -177,6 +177,29 @@ TEST_F(FileTranscoder, PausesResumesAndCancels)
     EXPECT_TRUE(DecodeSound(target) == DecodeSound(folder.Path("long.flac"), "s16le", "-af atrim=10:30"));
 }
 
+TEST_F(FileTranscoder, GoesOnAfterACancelInTheMiddleOfTheList)
+{
+    const std::string sound = MakeSound("song.wav");
+    const auto earlier = [&] {
+        return std::ranges::count_if(std::filesystem::directory_iterator(folder.Path("out")),
+                                     [](const auto& entry) { return entry.file_size() == 7; });
+    };
+    for (int i = 0; i < 6; ++i)
+    {
+        const std::string name = std::to_string(i) + ".wav";
+        std::filesystem::copy_file(sound, folder.Path(name));
+        std::ofstream(folder.Path("out/" + name)) << "earlier";
+        AddAsWave(folder.Path(name));
+    }
+    EXPECT_EQ(Run(2), (Events{L"Started", L"Item.Completed", L"Item.Completed", L"Aborted", L"Completed"}));
+    EXPECT_EQ(Results(), (Names{"Finished", "Finished", "Pending", "Pending", "Pending", "Pending"}));
+    EXPECT_EQ(earlier(), 4);
+    Run();
+    EXPECT_EQ(Results(), Names(6, "Finished"));
+    EXPECT_EQ(earlier(), 0);
+    EXPECT_EQ(Files().size(), 6);
+}
+
 TEST_F(FileTranscoder, LogsWhatFails)
 {
     const RecordingLogger logger;

@@ -70,13 +70,15 @@ protected:
         EXPECT_EQ(registry->Register(CComVariant(callback), &cookie), S_OK);
     }
 
-    // Starts and waits for the last event.
-    Events Run()
+    // Starts and waits for the last event; cancels when a number of jobs has ended.
+    Events Run(int cancelAfter = 0)
     {
         std::mutex lock;
         std::condition_variable ended;
         bool isCompleted = false;
         events->then = [&](const std::wstring& event) {
+            if (event == L"Item.Completed" && --cancelAfter == 0)
+                transcoder->CancelTranscoder();
             const std::lock_guard guard(lock);
             isCompleted = event == L"Completed";
             ended.notify_all();
