@@ -435,7 +435,31 @@ struct IKDDenoiseDMO : IUnknown // 0 to 100
     static constexpr IID iid = "{3EEC3ADF-DEA4-4914-85EC-E2C95006C59F}"_guid;
     virtual HRESULT SetStrength(LONG value) = 0;
 };
-struct IMediaObject;
+struct IMediaObject : IUnknown // only passed on to the wrapper
+{
+    static constexpr IID iid = "{D8AD0F58-5494-4102-97C5-EC798E59BCF4}"_guid;
+    KAVO_SLOT(3)
+    KAVO_SLOT(4)
+    KAVO_SLOT(5)
+    KAVO_SLOT(6)
+    KAVO_SLOT(7)
+    KAVO_SLOT(8)
+    KAVO_SLOT(9)
+    KAVO_SLOT(10)
+    KAVO_SLOT(11)
+    KAVO_SLOT(12)
+    KAVO_SLOT(13)
+    KAVO_SLOT(14)
+    KAVO_SLOT(15)
+    KAVO_SLOT(16)
+    KAVO_SLOT(17)
+    KAVO_SLOT(18)
+    KAVO_SLOT(19)
+    KAVO_SLOT(20)
+    KAVO_SLOT(21)
+    KAVO_SLOT(22)
+    KAVO_SLOT(23)
+};
 struct IKDDMOWrapper : IUnknown
 {
     static constexpr IID iid = "{AF45931F-8C5C-423A-B239-DD166F457114}"_guid;

@@ -61,22 +61,6 @@ constexpr FeatureRow Features[] = {
 constexpr int SmallestSide = 16;
 constexpr AVRational FastestRate{120, 1};
 
-// 2398, 2997 and 5994 hundredths stand for 24000/1001 and its like.
-AVRational GetFrameRate(LONG resolution, LONG increment)
-{
-    if (resolution <= 0 || increment <= 0)
-        return {0, 1};
-    const double rate = static_cast<double>(resolution) / increment;
-    for (const int whole : {24, 30, 48, 60, 120})
-    {
-        if (std::abs(rate - whole / 1.001) < 0.006)
-            return {whole * 1000, 1001};
-    }
-    AVRational reduced{};
-    av_reduce(&reduced.num, &reduced.den, resolution, increment, INT_MAX);
-    return reduced;
-}
-
 LONG ToStep(double value, int step)
 {
     return std::max(static_cast<LONG>(std::lround(value / step)) * step, (SmallestSide + step - 1) / step * step);
@@ -267,7 +251,7 @@ void RenderPlan::AddSize(const Media::PictureFormat& source, const char* contain
         steps.method = KaResize_Lanczos;
 
     const Group rate = FindGroup("video.framerate.name", codec);
-    steps.frameRate = GetFrameRate(rate.Number("video.time.resolution"), rate.Number("video.time.increment"));
+    steps.frameRate = Media::GetFrameRate(rate.Number("video.time.resolution"), rate.Number("video.time.increment"));
     plan.encoder.hasFixedRate = std::string_view(container) == "avi";
     if (plan.encoder.hasFixedRate && !steps.frameRate.num)
         steps.frameRate = source.frameRate.num > 0 ? source.frameRate : AVRational{25, 1};

@@ -1,6 +1,7 @@
 #include "PictureChain.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 
 extern "C"
@@ -215,6 +216,21 @@ void CopyColors(const AVCodecParameters& from, AVCodecParameters& to)
     to.color_primaries = from.color_primaries;
     to.color_trc = from.color_trc;
     to.color_space = pixels && pixels->flags & AV_PIX_FMT_FLAG_RGB ? AVCOL_SPC_SMPTE170M : from.color_space;
+}
+
+AVRational GetFrameRate(int64_t pictures, int64_t seconds)
+{
+    if (pictures <= 0 || seconds <= 0)
+        return {0, 1};
+    const double rate = static_cast<double>(pictures) / static_cast<double>(seconds);
+    for (const int whole : {24, 30, 48, 60, 120})
+    {
+        if (std::abs(rate - whole / 1.001) < 0.006)
+            return {whole * 1000, 1001};
+    }
+    AVRational reduced{};
+    av_reduce(&reduced.num, &reduced.den, pictures, seconds, INT_MAX);
+    return reduced;
 }
 
 PictureColors GetUsualColors(int width, int height)

@@ -36,6 +36,8 @@ struct PictureFormat
 PictureFormat GetPictureFormat(const MediaStream& stream);
 // For streams of converted pictures: RGB becomes what the library makes of it.
 void CopyColors(const AVCodecParameters& from, AVCodecParameters& to);
+// Rounded rates stand for 24000/1001 and its like.
+AVRational GetFrameRate(int64_t pictures, int64_t seconds);
 // What players take for granted where a picture of this size doesn't tell.
 PictureColors GetUsualColors(int width, int height);
 

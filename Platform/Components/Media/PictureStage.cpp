@@ -1,0 +1,81 @@
+#include "PictureStage.h"
+
+namespace Media
+{
+HRESULT PictureStage::CheckInput(int, const CMediaType& type)
+{
+    return StreamFromType(type).parameters->codec_id == AV_CODEC_ID_RAWVIDEO ? S_OK : S_FALSE;
+}
+
+std::vector<MediaStream> PictureStage::GetOutputs()
+{
+    const MediaStream input = InputStream(0);
+    if (input.parameters->codec_id != AV_CODEC_ID_RAWVIDEO)
+        return {};
+    const CAutoLock lock(&m_settingsLock);
+    const PictureFormat source = GetPictureFormat(input);
+    PictureSteps steps;
+    AddSteps(source, steps);
+    PictureFormat result;
+    const HRESULT hr = PictureChain::GetResult(steps, source, &result);
+    if (FAILED(hr))
+        AtlThrow(hr);
+    std::vector<MediaStream> outputs;
+    for (const AVPixelFormat format : GetPixelFormats())
+    {
+        CStreamParameters parameters;
+        parameters->codec_type = AVMEDIA_TYPE_VIDEO;
+        parameters->codec_id = AV_CODEC_ID_RAWVIDEO;
+        parameters->format = format;
+        parameters->width = result.width;
+        parameters->height = result.height;
+        parameters->sample_aspect_ratio = result.pixelAspect;
+        parameters->field_order = result.fieldOrder;
+        CopyColors(*input.parameters, *parameters);
+        outputs.push_back(StreamFromParameters(*parameters, MediaTimeBase, result.frameRate));
+    }
+    return outputs;
+}
+
+HRESULT PictureStage::Process(int, MediaUnit unit)
+{
+    return Guarded([&]() -> HRESULT {
+        if (!m_chain)
+        {
+            const CAutoLock lock(&m_settingsLock);
+            const MediaStream input = InputStream(0);
+            const PictureFormat source = GetPictureFormat(input);
+            PictureFormat result;
+            PictureSteps steps;
+            AddSteps(source, steps);
+            const HRESULT hr = PictureChain::GetResult(steps, source, &result);
+            if (FAILED(hr))
+                return hr;
+            AddDetails(result, SegmentStart(), steps);
+            steps.pixelFormat = static_cast<AVPixelFormat>(OutputStream().parameters->format);
+            m_chain = std::make_unique<PictureChain>(steps, input.frameRate);
+        }
+        const HRESULT hr = m_chain->Put(unit.frame.get(), unit.timeBase);
+        return SUCCEEDED(hr) ? GiveReady() : hr;
+    });
+}
+
+HRESULT PictureStage::OnInputEnd(int)
+{
+    const HRESULT hr = m_chain ? m_chain->Put(nullptr, MediaTimeBase) : S_FALSE;
+    return hr == S_OK ? GiveReady() : hr;
+}
+
+HRESULT PictureStage::GiveReady()
+{
+    FramePtr picture;
+    while (m_chain->Take(&picture) == S_OK)
+    {
+        OnPicture(*picture);
+        const HRESULT hr = Deliver(std::move(picture), m_chain->TimeBase());
+        if (hr != S_OK)
+            return hr;
+    }
+    return S_OK;
+}
+} // namespace Media
