@@ -240,7 +240,9 @@ protected:
     {
         m_chain.reset();
         m_next = AV_NOPTS_VALUE;
-        m_frameRate = InputStream(0).frameRate;
+        const MediaStream stream = InputStream(0);
+        m_frameRate = stream.frameRate;
+        m_aspect = stream.parameters->sample_aspect_ratio;
         return Decoder::OnStart();
     }
     HRESULT Give(FramePtr frame, AVRational timeBase) override
@@ -251,6 +253,12 @@ protected:
         if (frame->pkt_duration <= 0 && m_frameRate.num > 0 && m_frameRate.den > 0)
             frame->pkt_duration = av_rescale_q(1, av_inv_q(m_frameRate), timeBase);
         m_next = frame->pts == AV_NOPTS_VALUE ? AV_NOPTS_VALUE : frame->pts + frame->pkt_duration;
+        // The container's word on the aspect counts, until the pictures change theirs.
+        if (!m_chain)
+            m_firstAspect = frame->sample_aspect_ratio;
+        if (m_aspect.num > 0 && frame->sample_aspect_ratio.num == m_firstAspect.num &&
+            frame->sample_aspect_ratio.den == m_firstAspect.den)
+            frame->sample_aspect_ratio = m_aspect;
         if (!m_chain)
         {
             PictureSteps steps;
@@ -304,6 +312,7 @@ private:
 
     std::unique_ptr<PictureChain> m_chain;
     AVRational m_frameRate{0, 1};
+    AVRational m_aspect{0, 1}, m_firstAspect{0, 1}; // of the pixels: as described, as the first picture has it
     int64_t m_next = AV_NOPTS_VALUE; // when the next picture should come
 };
 constexpr VideoDecoder::Row VideoDecoders[] = {

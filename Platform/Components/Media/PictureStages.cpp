@@ -376,15 +376,18 @@ protected:
             return entry ? std::atof(entry->value) : 0;
         };
         const double top = get("lavfi.idet.multiple.tff"), bottom = get("lavfi.idet.multiple.bff"),
-                     progressive = get("lavfi.idet.multiple.progressive"), known = top + bottom + progressive,
-                     repeated = get("lavfi.idet.repeated.top") + get("lavfi.idet.repeated.bottom");
+                     progressive = get("lavfi.idet.multiple.progressive");
         {
             const CAutoLock lock(&m_settingsLock);
-            // Telecined films repeat a field in two pictures of five, and two of five look interlaced.
-            const double interlaced = known > 0 ? (top + bottom) / known : 0;
-            m_results.Telecined = interlaced > 0.2 && interlaced < 0.6 && repeated > 0.2 * (m_count + 1);
-            m_results.Interlaced = !m_results.Telecined && interlaced > 0.5;
-            m_results.TopFieldFirst = top > bottom;
+            // Telecined films repeat the one field in a picture of five and the other one in the next. Fields have an
+            // order: what seems to have both is only a fine pattern.
+            const double often = 0.1 * (m_count + 1);
+            const bool hasOrder = std::max(top, bottom) > 9 * std::min(top, bottom) && top + bottom > progressive;
+            const bool isTelecined =
+                get("lavfi.idet.repeated.top") > often && get("lavfi.idet.repeated.bottom") > often;
+            m_results.Telecined = isTelecined;
+            m_results.Interlaced = hasOrder && !isTelecined;
+            m_results.TopFieldFirst = (hasOrder || isTelecined) && top > bottom;
             const auto width = static_cast<LONG>(get("lavfi.cropdetect.w")),
                        height = static_cast<LONG>(get("lavfi.cropdetect.h")),
                        x = static_cast<LONG>(get("lavfi.cropdetect.x")),

@@ -202,6 +202,8 @@ private:
     // The type shows pictures upright, as the decoder will give them; the parameters stay as stored.
     MediaStream Describe(AVStream& source, const StreamFacts& facts)
     {
+        // The container's word on the aspect counts more than the pictures' own.
+        source.codecpar->sample_aspect_ratio = av_guess_sample_aspect_ratio(m_input.Context(), &source, nullptr);
         MediaStream stream = StreamFromParameters(*source.codecpar, source.time_base,
                                                   av_guess_frame_rate(m_input.Context(), &source, nullptr));
         if (facts.width != source.codecpar->width && stream.type.VideoInfo2())
