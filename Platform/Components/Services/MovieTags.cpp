@@ -184,14 +184,13 @@ MatroskaFile::MatroskaFile(TagLib::IOStream* stream, bool) : MovieFile(stream)
 {
     const long size = length();
     m_segment = ReadElement(ReadElement(0, size).end, size);
-    const Element contents = ReadElement(m_segment.data, m_segment.end);
-    setValid(m_segment.id == Segment && m_segment.end == size && m_segment.data - m_segment.begin == 12 &&
-             contents.id == SeekHead);
-    if (!isValid())
-        return;
-    const Element gap = ReadElement(contents.end, m_segment.end);
+    const Element contents = ReadElement(m_segment.data, m_segment.end), gap = ReadElement(contents.end, m_segment.end);
     m_contentsBegin = contents.begin;
     m_contentsEnd = gap.id == Void ? gap.end : contents.end;
+    setValid(m_segment.id == Segment && m_segment.end == size && m_segment.data - m_segment.begin == 12 &&
+             contents.id == SeekHead && m_contentsEnd - m_contentsBegin <= MaxBytes);
+    if (!isValid())
+        return;
     for (const Element& entry : ReadChildren(contents))
     {
         unsigned id = 0;
@@ -217,19 +216,24 @@ MatroskaFile::MatroskaFile(TagLib::IOStream* stream, bool) : MovieFile(stream)
 // Tags of the whole film become texts; those of single tracks or chapters are kept as they are.
 void MatroskaFile::ReadTags(const Element& tags)
 {
-    setValid(isValid() && tags.end - tags.begin <= MaxBytes);
-    if (!isValid())
+    if (std::ranges::find(m_oldTags, tags.begin, &Element::begin) != m_oldTags.end())
         return;
     m_oldTags.push_back(tags);
+    m_tagBytes += tags.end - tags.begin;
+    setValid(isValid() && m_tagBytes <= MaxBytes);
+    if (!isValid())
+        return;
     for (const Element& tag : ReadChildren(tags))
     {
+        if (tag.id != Tag)
+            continue;
         const std::vector<Element> parts = ReadChildren(tag);
         const bool isOfPart = std::ranges::any_of(parts, [&](const Element& part) {
             return part.id == Targets && std::ranges::any_of(ReadChildren(part), [](const Element& target) {
                        return target.id != TargetType && target.id != TargetTypeValue;
                    });
         });
-        if (tag.id == Tag && isOfPart)
+        if (isOfPart)
             m_otherTags.append(ReadBytes(tag.begin, tag.end));
         for (const Element& part : parts)
         {
@@ -242,7 +246,8 @@ void MatroskaFile::ReadTags(const Element& tags)
             for (const auto& row : MatroskaNames)
                 if (name == row.name)
                     name = row.key;
-            texts.replace(name, text);
+            if (!name.isEmpty())
+                texts.replace(name, text);
         }
     }
 }

@@ -53,7 +53,7 @@ private:
 
     Element m_segment;
     std::vector<Element> m_oldTags;
-    long m_contentsBegin = 0, m_contentsEnd = 0;
+    long m_tagBytes = 0, m_contentsBegin = 0, m_contentsEnd = 0;
     TagLib::ByteVector m_contents, m_otherTags; // as they are
 };
 } // namespace Services
