@@ -21,16 +21,14 @@ constexpr MuxerRow Muxers[] = {
 };
 constexpr MuxerRow Adts{"{0B6F0A52-5E8C-4D8B-9C0A-7D35C3B1E703}"_guid, L"ADTS Packager", "adts", AV_CODEC_ID_AAC};
 
+// Writes on the threads of the encoders: a thread of its own would be woken for every little packet.
 class Muxer : public CMediaTransform
 {
 public:
     Muxer(IUnknown* outer, const MuxerRow& row)
-        : CMediaTransform(row.name, outer, row.clsid,
-                          {.grows = row.onlyCodec == AV_CODEC_ID_NONE,
-                           .queue = 64,
-                           .paces = true,
-                           .texts = true,
-                           .needsData = true}),
+        : CMediaTransform(
+              row.name, outer, row.clsid,
+              {.grows = row.onlyCodec == AV_CODEC_ID_NONE, .paces = true, .texts = true, .needsData = true}),
           m_row(row)
     {
     }
