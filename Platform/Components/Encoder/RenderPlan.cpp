@@ -14,50 +14,6 @@ namespace Encoder
 namespace
 {
 // -------------------------------------------------------------------------------------------------------- pictures
-struct CodecRow
-{
-    const char* name;
-    AVCodecID codec;
-    const char* prefix; // of its keys
-};
-constexpr CodecRow PictureCodecs[] = {
-    {"avc", AV_CODEC_ID_H264, "avc"},     {"hevc", AV_CODEC_ID_HEVC, "hevc"},  {"mpeg4", AV_CODEC_ID_MPEG4, "mpeg4"},
-    {"h263", AV_CODEC_ID_H263P, "mpeg4"}, {"mjpg", AV_CODEC_ID_MJPEG, "mjpg"},
-};
-const CodecRow& FindPictureCodec(const std::string& name)
-{
-    const auto* const row = std::ranges::find(PictureCodecs, name, &CodecRow::name);
-    if (row == std::end(PictureCodecs))
-        AtlThrow(E_INVALIDARG);
-    return *row;
-}
-
-// Switches in the words of the encoders.
-struct FeatureRow
-{
-    AVCodecID codec;
-    const char *key, *on, *off;
-};
-constexpr FeatureRow Features[] = {
-    {AV_CODEC_ID_H264, "avc.features.cabac", "cabac=1", "cabac=0"},
-    {AV_CODEC_ID_H264, "avc.features.EightEightTransform", "8x8dct=1", "8x8dct=0"},
-    {AV_CODEC_ID_H264, "avc.features.weighted_prediction", "weightp=2:weightb=1", "weightp=0:weightb=0"},
-    {AV_CODEC_ID_H264, "avc.features.deblocking", "", "no-deblock=1"},
-    {AV_CODEC_ID_H264, "avc.psychovisual_flags.picture_level", "psy=1", "psy=0"},
-    {AV_CODEC_ID_H264, "avc.psychovisual_flags.macroblock_level", "aq-mode=1", "aq-mode=0"},
-    {AV_CODEC_ID_HEVC, "hevc.features.weighted_prediction", "weightp=1:weightb=1", "weightp=0:weightb=0"},
-    {AV_CODEC_ID_HEVC, "hevc.features.deblocking", "", "deblock=0"},
-    {AV_CODEC_ID_MPEG4, "mpeg4.features.4mv", "flags=+mv4", ""},
-    {AV_CODEC_ID_MPEG4, "mpeg4.features.quarter_pixel", "flags=+qpel", ""},
-    {AV_CODEC_ID_MPEG4, "mpeg4.mpeg_quantization", "mpeg_quant=1", ""},
-    {AV_CODEC_ID_MPEG4, "mpeg4.psychovisual_flags.picture", "lumi_mask=0.05:dark_mask=0.05", ""},
-    {AV_CODEC_ID_MPEG4, "mpeg4.psychovisual_flags.macroblock", "scplx_mask=0.1:p_mask=0.1", ""},
-    {AV_CODEC_ID_H263P, "mpeg4.features.4mv", "flags=+mv4", ""},
-    {AV_CODEC_ID_H263P, "mpeg4.features.unrestricted_motion_vectors", "umv=1", ""},
-    {AV_CODEC_ID_H263P, "mpeg4.psychovisual_flags.picture", "lumi_mask=0.05:dark_mask=0.05", ""},
-    {AV_CODEC_ID_H263P, "mpeg4.psychovisual_flags.macroblock", "scplx_mask=0.1:p_mask=0.1", ""},
-};
-
 constexpr int SmallestSide = 16;
 constexpr AVRational FastestRate{120, 1};
 
@@ -110,7 +66,7 @@ RenderPlan::RenderPlan(IKDProfile* profile)
     m_mode = static_cast<KDRateControlMode>(GetNumber(m_set, RateControlKey, nullptr, KDRateControl_Average));
 }
 
-RenderPlan::Group RenderPlan::FindGroup(const char* component, const std::string& codec, LONG stream) const
+SettingsGroup RenderPlan::FindGroup(const char* component, const std::string& codec, LONG stream) const
 {
     const std::string key = std::string(component) + "." + codec + "." + std::to_string(stream);
     return {m_set, Utf8FromWide(GetText(m_set, key, "filtergraph"))};
@@ -179,7 +135,7 @@ std::vector<Chapter> RenderPlan::GetChapters() const
 // --------------------------------------------------------------------------------------------------------- pictures
 void RenderPlan::AddCrop(const Media::PictureFormat& source, PicturePlan& plan) const
 {
-    const Group group = FindGroup("video.mediatype.name", GetCodec("video", 0));
+    const SettingsGroup group = FindGroup("video.mediatype.name", GetCodec("video", 0));
     if (!group.Has("video.crop.rect.right"))
         return;
     const RECT all{0, 0, source.width, source.height};
@@ -192,7 +148,7 @@ void RenderPlan::AddCrop(const Media::PictureFormat& source, PicturePlan& plan) 
 void RenderPlan::AddSize(const Media::PictureFormat& source, const char* container, PicturePlan& plan) const
 {
     const std::string codec = GetCodec("video", 0);
-    const Group size = FindGroup("video.resize.name", codec);
+    const SettingsGroup size = FindGroup("video.resize.name", codec);
     const std::string limits = "constraints." + FirstIfEmpty(codec, m_set, "video");
     Media::PictureSteps& steps = plan.steps;
     RECT& crop = steps.crop;
@@ -206,8 +162,8 @@ void RenderPlan::AddSize(const Media::PictureFormat& source, const char* contain
                                  size.Number(isSizeAsked ? "video.par.height" : "video.dar.height")};
     const bool isAspectAsked =
         askedAspect.num > 0 && askedAspect.den > 0 && GetNumber(m_set, "video.par.calc.type", nullptr, 2) == 0;
-    const double display = isAspectAsked && !isSizeAsked ? av_q2d(askedAspect)
-                                                         : av_q2d(source.pixelAspect) * ownWidth / ownHeight;
+    const double display =
+        isAspectAsked && !isSizeAsked ? av_q2d(askedAspect) : av_q2d(source.pixelAspect) * ownWidth / ownHeight;
 
     double width = askedWidth > 0 ? askedWidth : askedHeight > 0 ? askedHeight * display : ownWidth;
     double height = askedHeight > 0 ? askedHeight : askedWidth > 0 ? askedWidth / display : ownHeight;
@@ -250,7 +206,7 @@ void RenderPlan::AddSize(const Media::PictureFormat& source, const char* contain
     if (FindGroup("video.aisr.name", codec).Number("aisr.model") != 0)
         steps.method = KaResize_Lanczos;
 
-    const Group rate = FindGroup("video.framerate.name", codec);
+    const SettingsGroup rate = FindGroup("video.framerate.name", codec);
     steps.frameRate = Media::GetFrameRate(rate.Number("video.time.resolution"), rate.Number("video.time.increment"));
     plan.encoder.hasFixedRate = std::string_view(container) == "avi";
     if (plan.encoder.hasFixedRate && !steps.frameRate.num)
@@ -271,7 +227,7 @@ void RenderPlan::AddPlugins(Media::PictureSteps& steps) const
         CLSID clsid = GUID_NULL;
         CLSIDFromString(GetText(m_set, plugin + ".clsid", graph.c_str()).c_str(), &clsid);
         const std::string name = Utf8FromWide(GetText(m_set, plugin + ".name", graph.c_str()));
-        const Group settings{m_set, graph + "." + name + "." + std::to_string(i)};
+        const SettingsGroup settings{m_set, graph + "." + name + "." + std::to_string(i)};
         if (clsid == CLSID_KDColorDMO)
         {
             steps.luminance = settings.Number("color.luminosity");
@@ -285,56 +241,29 @@ void RenderPlan::AddPlugins(Media::PictureSteps& steps) const
 
 void RenderPlan::AddEncoder(const std::string& codec, PicturePlan& plan) const
 {
-    const CodecRow& row = FindPictureCodec(FirstIfEmpty(codec, m_set, "video"));
-    const Group group = FindGroup("video.encoder.name", codec);
-    const auto key = [&](const char* name) { return std::string(row.prefix) + "." + name; };
-    Media::PictureEncoderSettings& encoder = plan.encoder;
-
-    // By quality where one is given: a bitrate beside it is only a leftover.
-    const bool byQuality = m_mode == KDRateControl_Variable && group.Has(key("quality"));
-    encoder.bitrate = byQuality ? 0 : std::max(0, group.Number("video.bitrate"));
-    encoder.isConstant = m_mode == KDRateControl_Constant;
-    encoder.quality = group.Number(key("quality"), encoder.quality);
-    encoder.threads = std::max(0, group.Number(key("system.number_threads")));
-    if (const LONG longest = group.Number(key("max_gop_size")); longest > 0)
-        encoder.longestGop = longest;
-    encoder.shortestGop = std::clamp(group.Number(key("min_gop_size")), 0, encoder.longestGop);
-    encoder.references = std::clamp(group.Number(key("max_reference_frames")), 0, 16);
-    if (group.Number(key("features.bi_prediction")) && row.codec != AV_CODEC_ID_H263P)
-        encoder.longestBRun = std::clamp(group.Number(key("max_consecutive_b_frames"), 2), 0, 16);
-
-    const auto add = [&](const std::string& words) {
-        if (!words.empty())
-            encoder.options += (encoder.options.empty() ? "" : ":") + words;
-    };
-    for (const FeatureRow& feature : Features)
-    {
-        if (feature.codec == row.codec && group.Has(feature.key))
-            add(group.Number(feature.key) ? feature.on : feature.off);
-    }
-    if (const LONG strength = std::clamp(group.Number(key("deblocking_strength")), -6, 6);
-        strength && group.Number(key("features.deblocking"), 1))
-        add(FormatNarrow("deblock=%d,%d", strength, strength));
+    const PictureCodec& row = FindPictureCodec(FirstIfEmpty(codec, m_set, "video"));
+    const SettingsGroup group = FindGroup("video.encoder.name", codec);
+    ReadEncoderSettings(row, group, m_mode, plan.encoder);
     plan.code = static_cast<unsigned>(group.Number("mpeg4.customfourcc"));
 
     const Acceleration* const acceleration = FindAcceleration(GetText(m_set, AccelerationKey, nullptr));
     if (acceleration && *acceleration->suffix && !GetNumber(m_set, "avc.features.forceSoftware", "avcenc.0"))
-        encoder.library = (row.codec == AV_CODEC_ID_H264 ? "h264" : row.name) + std::string(acceleration->suffix);
+        plan.encoder.library = (row.codec == AV_CODEC_ID_H264 ? "h264" : row.name) + std::string(acceleration->suffix);
 }
 
 PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const char* container) const
 {
     PicturePlan plan;
     const std::string codec = GetCodec("video", 0);
-    const CodecRow& row = FindPictureCodec(FirstIfEmpty(codec, m_set, "video"));
+    const PictureCodec& row = FindPictureCodec(FirstIfEmpty(codec, m_set, "video"));
     plan.encoder.codec = row.codec;
     plan.steps.pixelFormat = Media::PictureEncoder::GetPixelFormat(row.codec);
 
-    const Group deinterlacer = FindGroup("video.deinterlace.name", codec);
+    const SettingsGroup deinterlacer = FindGroup("video.deinterlace.name", codec);
     if (deinterlacer.Number("video.deinterlace"))
         plan.steps.deinterlace = static_cast<KaDeinterlaceMethod>(
             deinterlacer.Number("video.deinterlacer.method", KaDeinterlace_InterpolateAdaptive));
-    const Group encoder = FindGroup("video.encoder.name", codec);
+    const SettingsGroup encoder = FindGroup("video.encoder.name", codec);
     const bool mayCodeFields = encoder.Number("avc.features.mbaff") || encoder.Number("mpeg4.features.DctAff");
     plan.encoder.codesFields = mayCodeFields && source.fieldOrder != AV_FIELD_PROGRESSIVE &&
                                plan.steps.deinterlace == KaDeinterlace_Weave &&
@@ -361,7 +290,7 @@ PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const ch
 
 void RenderPlan::Decorate(PicturePlan& plan, REFERENCE_TIME start) const
 {
-    const Group mark{m_set, "watermark.0"};
+    const SettingsGroup mark{m_set, "watermark.0"};
     if (mark.Number("video.watermark.enabled"))
     {
         const CComQIPtr<IObjectStore> store(m_set);
@@ -380,7 +309,7 @@ void RenderPlan::Decorate(PicturePlan& plan, REFERENCE_TIME start) const
             mark.Number("video.watermark.resource.rect.right"), mark.Number("video.watermark.resource.rect.bottom")};
     }
 
-    const Group first{m_set, "subtitle.0"};
+    const SettingsGroup first{m_set, "subtitle.0"};
     if (!first.Number("video.subtitle.enabled"))
         return;
     std::vector<Media::SubtitleFile> files;
@@ -409,7 +338,7 @@ void RenderPlan::Decorate(PicturePlan& plan, REFERENCE_TIME start) const
 
 void RenderPlan::TellStatistics(const std::wstring& path) const
 {
-    const Group group = FindGroup("video.encoder.name", GetCodec("video", 0));
+    const SettingsGroup group = FindGroup("video.encoder.name", GetCodec("video", 0));
     const CComVariant text(path.c_str());
     m_set->SetValue("rate_control.temporary_two_pass_file", &text, group.Name());
 }
@@ -419,7 +348,7 @@ SoundPlan RenderPlan::PlanSound(LONG stream, const Media::SoundFormat& source, i
 {
     const std::string codec = GetCodec("audio", stream);
     const std::string name = FirstIfEmpty(codec, m_set, "audio");
-    const Group group = FindGroup("audio.encoder.name", codec, stream);
+    const SettingsGroup group = FindGroup("audio.encoder.name", codec, stream);
     SoundPlan plan;
     plan.format = source;
     if (group.Number("soundproc.remix.enabled", 1))

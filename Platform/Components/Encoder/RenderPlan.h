@@ -1,9 +1,9 @@
 // What a profile asks of the renderer, worked out for the streams that it is given.
 #pragma once
 
+#include "EncoderSettings.h"
 #include "Profile.h"
 
-#include "Components/Media/PictureEncoder.h"
 #include "Components/Media/SoundEncoder.h"
 
 namespace Encoder
@@ -48,16 +48,7 @@ public:
     SoundPlan PlanSound(LONG stream, const Media::SoundFormat& source, int sourceBits) const;
 
 private:
-    // The settings of one component.
-    struct Group
-    {
-        IParamSet* set;
-        std::string name;
-        const char* Name() const { return name.empty() ? nullptr : name.c_str(); }
-        LONG Number(const std::string& key, LONG missing = 0) const { return GetNumber(set, key, Name(), missing); }
-        bool Has(const std::string& key) const { return GetValue(set, key, Name(), VT_I4).vt == VT_I4; }
-    };
-    Group FindGroup(const char* component, const std::string& codec, LONG stream = 0) const;
+    SettingsGroup FindGroup(const char* component, const std::string& codec, LONG stream = 0) const;
     std::string GetCodec(const char* kind, LONG stream) const;
     void AddCrop(const Media::PictureFormat& source, PicturePlan& plan) const;
     void AddSize(const Media::PictureFormat& source, const char* container, PicturePlan& plan) const;
