@@ -350,7 +350,8 @@ private:
                 break;
             case StreamKind::CodedSound:
                 if (sounds++ < plan.GetSoundLimit())
-                    track = MakeCopyTrack(*m_file, stream, InputLanguage(i));
+                    track = MakeCodedSoundTrack(*m_file, stream, m_container, PlanSound(plan, sounds - 1, stream),
+                                                InputLanguage(i));
                 break;
             case StreamKind::Subtitle:
                 if (subtitles++ < plan.GetSubpictureLimit())

@@ -179,7 +179,7 @@ public:
         {
             if (!m_samples.num && std::abs(start) <= LargestSlip)
                 m_next = std::max<REFERENCE_TIME>(0, start);
-            if (start < m_next - LargestSlip) // the same once more
+            if (start < m_next - LargestSlip && !SkipStart(*unit.frame, m_next - start)) // the same once more
                 return S_OK;
             if (start > m_next + LargestSlip)
             {
@@ -198,6 +198,26 @@ public:
     void BreakOff() override { End(); }
 
 private:
+    // False: nothing is left.
+    static bool SkipStart(AVFrame& frame, REFERENCE_TIME time)
+    {
+        const int64_t samples = av_rescale(time, frame.sample_rate, MediaTimeBase.den);
+        if (samples >= frame.nb_samples)
+            return false;
+        const auto format = static_cast<AVSampleFormat>(frame.format);
+        const int channels = frame.ch_layout.nb_channels;
+        const bool isPlanar = av_sample_fmt_is_planar(format);
+        const int64_t bytes = samples * av_get_bytes_per_sample(format) * (isPlanar ? 1 : channels);
+        for (int plane = 0; plane < (isPlanar ? channels : 1); ++plane)
+        {
+            frame.extended_data[plane] += bytes;
+            if (plane < AV_NUM_DATA_POINTERS)
+                frame.data[plane] = frame.extended_data[plane];
+        }
+        frame.nb_samples -= static_cast<int>(samples);
+        return true;
+    }
+
     // Not every player minds a gap in the times.
     HRESULT PutSilence(const AVFrame& next, REFERENCE_TIME until)
     {
@@ -246,6 +266,41 @@ private:
     REFERENCE_TIME m_next = 0; // when the next sample is due
     AVRational m_samples{0, 1};
     int64_t m_count = 0;
+};
+
+// Coded sound that the container has no place for becomes sound that it holds.
+class DecodingTrack : public Track
+{
+public:
+    DecodingTrack(const MediaStream& stream, TrackPtr sound) : m_sound(std::move(sound))
+    {
+        const AVCodec* const codec = avcodec_find_decoder(stream.parameters->codec_id);
+        Media::Check(codec ? 0 : AVERROR_DECODER_NOT_FOUND);
+        m_decoder = Media::NewCodec(codec);
+        Media::Check(avcodec_parameters_to_context(m_decoder.get(), stream.parameters.Get()));
+        Media::Check(avcodec_open2(m_decoder.get(), codec, nullptr));
+    }
+    HRESULT Put(MediaUnit unit) override { return Decode(unit.packet.get(), unit.timeBase); }
+    HRESULT End() override
+    {
+        const HRESULT hr = Decode(nullptr, MediaTimeBase);
+        return SUCCEEDED(hr) ? m_sound->End() : hr;
+    }
+    void BreakOff() override { m_sound->BreakOff(); }
+
+private:
+    HRESULT Decode(const AVPacket* packet, AVRational timeBase)
+    {
+        avcodec_send_packet(m_decoder.get(), packet); // damaged pieces are left out
+        HRESULT hr = S_OK;
+        for (FramePtr frame = Media::NewFrame();
+             SUCCEEDED(hr) && avcodec_receive_frame(m_decoder.get(), frame.get()) >= 0; frame = Media::NewFrame())
+            hr = m_sound->Put(MediaUnit(std::move(frame), timeBase));
+        return hr;
+    }
+
+    Media::CodecPtr m_decoder;
+    const TrackPtr m_sound;
 };
 
 // ------------------------------------------------------------------------------------------------------------- copy
@@ -332,28 +387,36 @@ TrackPtr MakeSoundTrack(TrackTarget& target, const SoundPlan& plan, const TrackT
 {
     return std::make_unique<SoundTrack>(target, plan, texts);
 }
+
+static bool Holds(const char* container, AVCodecID codec)
+{
+    const AVOutputFormat* const format = av_guess_format(container, nullptr, nullptr);
+    return format && avformat_query_codec(format, codec, FF_COMPLIANCE_NORMAL) == 1;
+}
+TrackPtr MakeCodedSoundTrack(TrackTarget& target, const MediaStream& stream, const char* container,
+                             const SoundPlan& plan, const TrackTexts& texts)
+{
+    if (Holds(container, stream.parameters->codec_id))
+        return std::make_unique<CopyTrack>(target, stream, texts);
+    return std::make_unique<DecodingTrack>(stream, MakeSoundTrack(target, plan, texts));
+}
 TrackPtr MakeSubtitleTrack(TrackTarget& target, const MediaStream& stream, const char* container,
                            const TrackTexts& texts)
 {
     const AVCodecID codec = stream.parameters->codec_id;
     const AVCodecDescriptor* const kind = avcodec_descriptor_get(codec);
-    const AVOutputFormat* const format = av_guess_format(container, nullptr, nullptr);
-    const auto holds = [&](AVCodecID held) { return avformat_query_codec(format, held, FF_COMPLIANCE_NORMAL) == 1; };
-    if (!kind || !format)
+    const auto holds = [&](AVCodecID held) { return Holds(container, held); };
+    if (!kind)
         return nullptr;
     if (!(kind->props & AV_CODEC_PROP_TEXT_SUB))
-        return holds(codec) ? MakeCopyTrack(target, stream, texts) : nullptr;
+        return holds(codec) ? std::make_unique<CopyTrack>(target, stream, texts) : nullptr;
     if (codec == AV_CODEC_ID_ASS && holds(codec)) // with all its styles
-        return MakeCopyTrack(target, stream, texts);
+        return std::make_unique<CopyTrack>(target, stream, texts);
     for (const AVCodecID text : {AV_CODEC_ID_SUBRIP, AV_CODEC_ID_MOV_TEXT})
     {
         if (holds(text))
             return std::make_unique<TextTrack>(target, stream, text, texts);
     }
     return nullptr;
-}
-TrackPtr MakeCopyTrack(TrackTarget& target, const MediaStream& stream, const TrackTexts& texts)
-{
-    return std::make_unique<CopyTrack>(target, stream, texts);
 }
 } // namespace Encoder

@@ -47,6 +47,7 @@ TrackPtr MakeSoundTrack(TrackTarget& target, const SoundPlan& plan, const TrackT
 // Null: the container holds no subtitles of this kind.
 TrackPtr MakeSubtitleTrack(TrackTarget& target, const MediaStream& stream, const char* container,
                            const TrackTexts& texts);
-// Coded packets, as they are.
-TrackPtr MakeCopyTrack(TrackTarget& target, const MediaStream& stream, const TrackTexts& texts);
+// Coded sound stays as it is, where the container holds it; else it goes by the plan.
+TrackPtr MakeCodedSoundTrack(TrackTarget& target, const MediaStream& stream, const char* container,
+                             const SoundPlan& plan, const TrackTexts& texts);
 } // namespace Encoder

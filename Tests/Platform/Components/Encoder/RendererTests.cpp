@@ -634,8 +634,9 @@ TEST(Renderer, LeavesOutWhatTheContainerCannotHold)
     std::ofstream(texts) << "1\n00:00:03,900 --> 00:00:04,000\nOne\n";
     const std::string source =
         folder.Make("tracks.mkv", std::string(Clip) + "-i '" + texts +
-                                      "' -map 0 -map 1 -map 1 -map 2 -c:v libx264 -c:a flac -c:s srt");
+                                      "' -map 0 -map 1 -map 1 -map 2 -c:v libx264 -c:a ac3 -c:s srt");
     Rendering job(Flv);
+    job.passesThrough = true;
     ASSERT_EQ(job.Connect(source), S_OK);
     const std::string path = folder.Path("out.flv");
     ASSERT_EQ(job.Run(path), S_OK);
@@ -729,5 +730,60 @@ TEST(Renderer, EncodesAsAsked)
         ASSERT_EQ(job.Run(path), S_OK);
         EXPECT_GT(countRate(path), before * 1.1);
         before = countRate(path);
+    }
+}
+
+// Subtitles of DVDs, as a file to burn in and as a track: a yellow box in the second second.
+TEST(Renderer, TakesPictureSubtitles)
+{
+    using namespace std::string_literals;
+    const MediaFolder folder;
+    constexpr int lines = 16;
+    std::string picture = "\0\x42\0\x24"s; // sizes: all, up to the commands
+    for (int i = 0; i < lines; ++i)
+        picture += "\0\x01"s;                                         // the whole line in colour 1
+    picture += "\0\0\0\x3C\x03\x32\x10\x04\xFF\xFF"                   // at once, the colours as they are, solid
+               "\x05\x06\x40\xA3\x06\x40\x73\x06\0\x04\0\x14\x01\xFF" // at 100, 100, 64 x 16
+               "\0\x58\0\x3C\x02\xFF"s;                               // away after a second
+    ASSERT_EQ(picture.size(), 0x42u);
+    std::ofstream(folder.Path("box.sub"), std::ios::binary)
+        << "\0\0\x01\xBA\x44\0\x04\0\x04\x01\x01\x89\xC3\xF8\0\0\x01\xBD\0"s << static_cast<char>(picture.size() + 9)
+        << "\x81\x80\x05\x21\0\x01\0\x01\x20"s << picture;
+    std::ofstream(folder.Path("box.idx"))
+        << "# VobSub index file, v7 (do not modify this line!)\nsize: 720x576\n"
+           "palette: 000000, ffff00, ffff00, ffff00, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0\n"
+           "id: en, index: 0\ntimestamp: 00:00:01:000, filepos: 000000000\n";
+    const std::string film = "-f lavfi -i color=blue:s=720x576:r=5:d=3 ";
+    const std::string plain = folder.Make("plain.mkv", film + "-c:v libx264 -preset ultrafast");
+    const std::string withTrack =
+        folder.Make("track.mkv", film + "-i '" + folder.Path("box.idx") + "' -map 0 -map 1 -c:v libx264 -c:s copy");
+    constexpr std::array Blue{0, 0, 254}, Yellow{254, 254, 0};
+    constexpr char Inside[] = "48:8:108:104", Beside[] = "48:8:180:104";
+    {
+        Rendering job;
+        job.KeepShape();
+        SetText(job.Set(), "video.subtitle.file.name", "subtitle.0", folder.WidePath("box.idx"));
+        SetNumber(job.Set(), "video.subtitle.enabled", "subtitle.0", 1, VT_INT);
+        SetNumber(job.Set(), "video.subtitle.count", "subtitle.0", 1, VT_UINT);
+        ASSERT_EQ(job.Connect(plain), S_OK);
+        const std::string path = folder.Path("burnt.mp4");
+        ASSERT_EQ(job.Run(path), S_OK);
+        ExpectColor(GetColor(path, Inside, 0.5), Blue);
+        ExpectColor(GetColor(path, Inside, 1.5), Yellow);
+        ExpectColor(GetColor(path, Beside, 1.5), Blue);
+        ExpectColor(GetColor(path, Inside, 2.5), Blue);
+    }
+    for (const auto& [name, id] : {std::pair("out.mp4", Mp4), std::pair("out.mkv", Mkv)})
+    {
+        Rendering job(id);
+        job.KeepShape();
+        ASSERT_EQ(job.Connect(withTrack), S_OK);
+        const std::string path = folder.Path(name);
+        ASSERT_EQ(job.Run(path), S_OK);
+        EXPECT_EQ(AskAbout(path, "stream=codec_name"), "h264\ndvd_subtitle");
+        const std::string shown =
+            folder.Make("shown.mkv", "-i '" + path + "' -filter_complex [0:v][0:s]overlay -c:v ffv1");
+        ExpectColor(GetColor(shown, Inside, 1.5), Yellow);
+        ExpectColor(GetColor(shown, Inside, 0.5), Blue);
     }
 }
