@@ -151,19 +151,12 @@ protected:
         m_skipTo = 0;
         if (m_isAtStart && position <= 0)
             return S_OK;
-        position = std::max<REFERENCE_TIME>(0, position - SeekMargin);
         // The reader guesses places in MP3 files from the bitrate, and with them the times.
         const bool isGuess = av_match_name("mp3", m_input->iformat->name);
-        if (position > 0 && !isGuess)
+        if (!isGuess && SeekToKeyPicture(position))
         {
-            const int64_t target = av_rescale_q(position, MediaTimeBase, AV_TIME_BASE_Q) +
-                                   av_rescale_q(m_start, m_startBase, AV_TIME_BASE_Q);
-            constexpr int64_t Earliest = std::numeric_limits<int64_t>::min();
-            if (avformat_seek_file(m_input.Context(), -1, Earliest, target, target, 0) >= 0)
-            {
-                m_isAtStart = false;
-                return S_OK;
-            }
+            m_isAtStart = false;
+            return S_OK;
         }
         // Always right, also where the container has no index: from the beginning.
         const CComPtr<IByteReader> reader = m_reader;
@@ -171,7 +164,7 @@ protected:
         if (FAILED(hr))
             return hr;
         m_isAtStart = true;
-        m_skipTo = isGuess ? position : 0;
+        m_skipTo = isGuess ? std::max<REFERENCE_TIME>(0, position - SeekMargin) : 0;
         SkipUnread();
         return S_OK;
     }
@@ -235,12 +228,60 @@ private:
             found = true;
         }
     }
+    bool IsRead(unsigned stream) const
+    {
+        return stream < m_outputs.size() && m_outputs[stream] >= 0 && IsOutputConnected(m_outputs[stream]);
+    }
+    // False: better from the beginning.
+    bool SeekByTime(REFERENCE_TIME position)
+    {
+        const int64_t target =
+            av_rescale_q(position, MediaTimeBase, AV_TIME_BASE_Q) + av_rescale_q(m_start, m_startBase, AV_TIME_BASE_Q);
+        constexpr int64_t Earliest = std::numeric_limits<int64_t>::min();
+        return position > 0 && avformat_seek_file(m_input.Context(), -1, Earliest, target, target, 0) >= 0;
+    }
+    // Containers without an index are searched by time alone, which may end between two key pictures: then it takes a
+    // place further back.
+    bool SeekToKeyPicture(REFERENCE_TIME position)
+    {
+        constexpr REFERENCE_TIME Second = 10'000'000;
+        for (const REFERENCE_TIME margin : {SeekMargin, 2 * Second, 12 * Second, 60 * Second})
+        {
+            if (!SeekByTime(position - margin))
+                return false;
+            if (HasKeyPicture(position))
+                return SeekByTime(position - margin);
+        }
+        return SeekByTime(position - SeekMargin);
+    }
+    // Reads on to see whether the pictures at a time can be decoded from here.
+    bool HasKeyPicture(REFERENCE_TIME position)
+    {
+        unsigned video = 0;
+        while (video < m_input->nb_streams &&
+               !(IsRead(video) && m_input->streams[video]->codecpar->codec_type == AVMEDIA_TYPE_VIDEO))
+            ++video;
+        if (video == m_input->nb_streams)
+            return true;
+        const AVRational timeBase = m_input->streams[video]->time_base;
+        const int64_t latest =
+            av_rescale_q(position, MediaTimeBase, timeBase) + av_rescale_q(m_start, m_startBase, timeBase);
+        for (PacketPtr packet = NewPacket(); m_input.Read(packet.get()) == S_OK; av_packet_unref(packet.get()))
+        {
+            if (packet->stream_index != static_cast<int>(video))
+                continue;
+            if (packet->dts != AV_NOPTS_VALUE && packet->dts > latest)
+                return false;
+            if (packet->flags & AV_PKT_FLAG_KEY)
+                return true;
+        }
+        return false;
+    }
     void SkipUnread()
     {
         for (unsigned i = 0; i < m_input->nb_streams; ++i)
         {
-            const bool isRead = i < m_outputs.size() && m_outputs[i] >= 0 && IsOutputConnected(m_outputs[i]);
-            m_input->streams[i]->discard = isRead ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
+            m_input->streams[i]->discard = IsRead(i) ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
         }
     }
 
