@@ -256,9 +256,10 @@ int64_t PictureEncoder::GetTime(int64_t time, AVRational timeBase)
 {
     if (time == AV_NOPTS_VALUE)
         return m_last == AV_NOPTS_VALUE ? 0 : m_last + m_duration;
-    int64_t ticks = av_rescale_q(time, timeBase, m_timeBase);
+    // The first picture of a range may have begun before it.
+    const int64_t ticks = std::max<int64_t>(0, av_rescale_q(time, timeBase, m_timeBase));
     if (m_first == AV_NOPTS_VALUE)
-        m_first = std::max<int64_t>(0, ticks);
+        m_first = ticks;
     const AVRational onePicture = av_inv_q(m_codec->framerate);
     const int64_t count = av_rescale_q(ticks - m_first, m_timeBase, onePicture);
     const int64_t even = m_first + av_rescale_q(count, onePicture, m_timeBase);
