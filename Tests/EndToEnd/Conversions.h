@@ -80,6 +80,7 @@ public:
         return GetOption<T>(options, key);
     }
 
+    HRESULT Cancel() { return m_transcoder->CancelTranscoder(); }
     void Start() { EXPECT_EQ(m_transcoder->StartTranscoder(), S_OK); }
     // "Finished", or "Failed" and the error code, for each job.
     std::vector<std::string> Wait()

@@ -217,6 +217,8 @@ TEST(VideoTargets, FollowProfileAndOptions)
                                 "-map 0 -map 1 -map 2 -c:v libx264 -qp 4 -metadata:s:a:0 language=ger "
                                 "-metadata:s:a:1 language=fre");
     folder.Make("noise.mkv", std::string(TestPicture) + "-vf noise=alls=12:allf=t -c:v libx264 -qp 4");
+    // With a single key picture, and without an index.
+    folder.Make("stream.ts", std::string(TestPicture) + Sound + "-c:v libx264 -c:a aac");
     // The two fields of a picture show different things.
     folder.Make("fields.mkv", "-f lavfi -i color=black:s=96x80:r=50:d=1 -vf \"drawbox=c=white:t=fill:enable="
                               "'mod(n,2)',interlace=lowpass=0,setfield=tff\" -c:v libx264 -x264-params tff=1 -qp 4");
@@ -232,6 +234,11 @@ TEST(VideoTargets, FollowProfileAndOptions)
         Conversions::Settings settings;
         std::function<void(Conversions&, LONG)> prepare = [](Conversions&, LONG) {};
         std::function<void(const Film&)> check;
+    };
+    const auto startsAt = [](LONGLONG start) {
+        return [start](Conversions& conversions, LONG file) {
+            conversions.Option<IKMTranscoderOptionRange>(KMT_OPTION_RANGE, {file})->SetRange(start, -1);
+        };
     };
     const auto contrast = [](const Film& film) { // between neighbouring lines
         int sum = 0;
@@ -286,6 +293,12 @@ TEST(VideoTargets, FollowProfileAndOptions)
                  EXPECT_EQ(film.pictures.size(), 96u);
                  ExpectInStep(film);
              }},
+        {.name = "part.mp4", .prepare = startsAt(3'300'000), .check = [](const Film& film) { ExpectInStep(film); }},
+        {.name = "part_of_stream.mkv",
+         .source = "stream.ts",
+         .settings = {{Video::FrameRate, 50.0}},
+         .prepare = startsAt(3'300'000),
+         .check = [](const Film& film) { ExpectInStep(film); }},
         {.name = "bitrate.mp4",
          .source = "noise.mkv",
          .settings = {{Video::BitrateMode, L"BitrateMode.Average"}, {Video::Bitrate, 400000}},
@@ -436,5 +449,47 @@ TEST(VideoTargets, FollowProfileAndOptions)
         ASSERT_FALSE(film.pictures.empty());
         row.check(film);
     }
+}
+
+// What was there before is there again, and nothing else.
+TEST(VideoTargets, LeaveNothingWhenCancelled)
+{
+    const MediaFolder folder;
+    folder.Make("film.mkv", "-f lavfi -i testsrc2=s=320x240:r=25:d=60 -c:v libx264 -preset ultrafast");
+    std::filesystem::create_directory(folder.Path("out"));
+    std::filesystem::create_directory(folder.Path("temporary"));
+    const char* const before = getenv("TMPDIR");
+    const std::string temporary = before ? before : "/tmp";
+    setenv("TMPDIR", folder.Path("temporary").c_str(), 1);
+    const auto names = [&](const char* name) {
+        std::string all;
+        for (const auto& entry : std::filesystem::directory_iterator(folder.Path(name)))
+            all += entry.path().filename().string() + " ";
+        return all;
+    };
+    for (const wchar_t* const encoding : {L"Encoding.Video.Avc", L"Encoding.Video.Hevc"})
+    {
+        for (const int passes : {1, 2})
+        {
+            std::ofstream(folder.Path("out/a.mkv")) << "earlier";
+            Conversions conversions;
+            ASSERT_EQ(conversions.Add(folder.WidePath("film.mkv"), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                                      folder.WidePath("out/a.mkv"),
+                                      AsSource + Conversions::Settings{{General::KDProfileType, Mkv},
+                                                                       {Video::Encoding, encoding},
+                                                                       {Video::BitrateMode, L"BitrateMode.Average"},
+                                                                       {Video::Bitrate, 100000},
+                                                                       {General::EncodingPass, passes}}),
+                      S_OK);
+            conversions.Start();
+            Sleep(400);
+            EXPECT_EQ(conversions.Cancel(), S_OK);
+            EXPECT_NE(conversions.Wait(), std::vector<std::string>{"Finished"});
+            EXPECT_EQ(names("out"), "a.mkv ");
+            EXPECT_EQ(std::filesystem::file_size(folder.Path("out/a.mkv")), 7u);
+            EXPECT_EQ(names("temporary"), "");
+        }
+    }
+    setenv("TMPDIR", temporary.c_str(), 1);
 }
 } // namespace
