@@ -31,6 +31,7 @@ struct OutputType
     const wchar_t* extension;
     const wchar_t* profileType;
     const wchar_t* encoderProfile = nullptr; // of files with a picture: the container
+    const wchar_t* codecs[2]{};              // picture and sound, where players expect others than usual
 };
 constexpr OutputType outputTypes[] = {
     {L"wav", KMT_PROFILETYPE_AUDIO_WAVE},
@@ -46,7 +47,10 @@ constexpr OutputType outputTypes[] = {
     {L"mp4", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{90000001-E965-440D-9C3E-E04704629F99}"},
     {L"mkv", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{90000005-E965-440D-9C3E-E04704629F99}"},
     {L"mov", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{A0000001-E965-440D-9C3E-E04704629F99}"},
-    {L"avi", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{80000004-E965-440D-9C3E-E04704629F99}"},
+    {L"avi",
+     KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+     L"{80000004-E965-440D-9C3E-E04704629F99}",
+     {L"Encoding.Video.Mpeg4", L"Encoding.Audio.Mp3"}},
 };
 
 const OutputType& FindOutputType(const std::wstring& output)
@@ -244,6 +248,11 @@ void Transcode(const Arguments& arguments)
         // Size and frame rate are those of the source unless somebody sets them.
         for (const wchar_t* name : {KMTVideoProperty::Width, KMTVideoProperty::Height, KMTVideoProperty::FrameRate})
             SetProperty(profile, std::wstring(name) + L"=0");
+        if (type.codecs[0])
+        {
+            SetProperty(profile, std::wstring(KMTVideoProperty::Encoding) + L"=" + type.codecs[0]);
+            SetProperty(profile, std::wstring(KMTAudioProperty::Encoding) + L"=" + type.codecs[1]);
+        }
     }
     for (const std::wstring& setting : arguments.settings)
         SetProperty(profile, setting);

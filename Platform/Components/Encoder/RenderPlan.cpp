@@ -273,6 +273,8 @@ PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const ch
     AddSize(source, container, plan);
     AddPlugins(plan.steps);
     AddEncoder(codec, plan);
+    if (std::string_view(container) == "avi" && row.codec == AV_CODEC_ID_MPEG4 && !plan.code)
+        plan.code = MKTAG('X', 'V', 'I', 'D'); // the library's own code is unknown to many players
     if (plan.encoder.hasFixedRate) // without times, pictures that wait for later ones would all be late
         plan.encoder.longestBRun = 0;
     const HRESULT hr = Media::PictureChain::GetResult(plan.steps, source, &plan.result);
