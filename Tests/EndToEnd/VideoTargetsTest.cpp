@@ -13,7 +13,8 @@ namespace
 namespace General = KMTGeneralProperty;
 namespace Video = KMTVideoProperty;
 
-constexpr wchar_t Mp4[] = L"{90000001-E965-440D-9C3E-E04704629F99}", Mkv[] = L"{90000005-E965-440D-9C3E-E04704629F99}";
+constexpr wchar_t Mp4[] = L"{90000001-E965-440D-9C3E-E04704629F99}", Mkv[] = L"{90000005-E965-440D-9C3E-E04704629F99}",
+                  Avi[] = L"{80000004-E965-440D-9C3E-E04704629F99}";
 
 // A picture with a red corner at its upper left. It turns white when a beep sets in, near the start and near the end.
 constexpr char TestPicture[] = "-f lavfi -i \"color=0x204060:s=96x80:r=25:d=1.6,drawbox=w=48:h=40:c=red:t=fill,"
@@ -198,6 +199,7 @@ TEST(VideoTargets, TakeEverySource)
             ExpectColor(first.At(0.2, source.redY), Red);
             ExpectColor(first.At(0.8, 1 - source.redY), Blue);
             ExpectInStep(film);
+            EXPECT_LT(film.Flashes()[0], 0.441); // no more in front than the sources have
             for (const auto& [time, text] : film.texts)
             {
                 EXPECT_TRUE(text == "One" || text == "40x16") << text;
@@ -385,6 +387,29 @@ TEST(VideoTargets, FollowProfileAndOptions)
                      EXPECT_EQ(yellow > 20, time > 0.59 && time < 1.19) << time << " " << yellow;
                  }
              }},
+        {.name = "external.mkv",
+         .prepare =
+             [&](Conversions& conversions, LONG file) {
+                 const auto option = conversions.Option<IKMTranscoderOptionSubtitle>(KMT_OPTION_SUBTITLE, {file});
+                 EXPECT_EQ(option->AddSubtitleStream(1, CComBSTR(folder.WidePath("text.srt")), CComBSTR(L"spa"), 0, 0,
+                                                     0, 0, 0),
+                           S_OK);
+             },
+         .check =
+             [&](const Film& film) {
+                 EXPECT_EQ(film.codecs, "h264 aac aac subrip");
+                 EXPECT_EQ(film.languages, "deu fra spa");
+                 ASSERT_EQ(film.texts.size(), 1u);
+                 EXPECT_EQ(film.texts[0].second, "####");
+                 EXPECT_NEAR(film.texts[0].first, film.Flashes()[0], 0.01);
+             }},
+        {.name = "pieces.avi", // without times
+         .settings = {{Video::Encoding, L"Encoding.Video.Mpeg4"}, {KMTAudioProperty::Encoding, L"Encoding.Audio.Mp3"}},
+         .check =
+             [&](const Film& film) {
+                 EXPECT_EQ(film.codecs, "mpeg4 mp3 mp3");
+                 ExpectInStep(film);
+             }},
         {.name = "grey.mp4",
          .settings = {{Video::Saturation, -256}, {Video::Luminance, 64}},
          .check =
@@ -432,7 +457,8 @@ TEST(VideoTargets, FollowProfileAndOptions)
     for (const Case& row : cases)
     {
         const auto file = static_cast<LONG>(&row - cases);
-        const wchar_t* const container = std::string_view(row.name).ends_with("mkv") ? Mkv : Mp4;
+        const std::string_view name = row.name;
+        const wchar_t* const container = name.ends_with("mkv") ? Mkv : name.ends_with("avi") ? Avi : Mp4;
         ASSERT_EQ(conversions.Add(folder.WidePath(row.source), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
                                   folder.WidePath(row.name),
                                   AsSource + Conversions::Settings{{General::KDProfileType, container}} + row.settings),
