@@ -38,6 +38,11 @@ HRESULT TrackTarget::AddStream(const AVCodecParameters& parameters, AVRational t
     return S_OK;
 }
 
+bool TrackTarget::BeginsAtZero() const
+{
+    return m_muxer && !(m_muxer->Context()->oformat->flags & AVFMT_TS_NEGATIVE);
+}
+
 HRESULT TrackTarget::Write(int stream, PacketPtr packet, AVRational timeBase)
 {
     const REFERENCE_TIME time = ToMediaTime(packet->pts, timeBase);
@@ -170,6 +175,8 @@ public:
             hr = target.AddStream(m_encoder.Codec(), m_encoder.TimeBase(), 0, texts, &m_stream);
         if (FAILED(hr))
             AtlThrow(hr);
+        if (target.BeginsAtZero())
+            m_runUp = ToMediaTime(m_encoder.Codec().initial_padding, {1, m_encoder.Codec().sample_rate});
     }
 
     HRESULT Put(MediaUnit unit) override
@@ -187,6 +194,15 @@ public:
                 if (FAILED(hr))
                     return hr;
             }
+        }
+        if (!m_samples.num && m_next < m_runUp && IsSilent(*unit.frame, m_runUp - m_next))
+        {
+            if (!SkipStart(*unit.frame, m_runUp - m_next))
+            {
+                m_next += ToMediaTime(unit.frame->nb_samples, {1, unit.frame->sample_rate});
+                return S_OK;
+            }
+            m_next = m_runUp;
         }
         return PutFrame(*unit.frame);
     }
@@ -216,6 +232,37 @@ private:
         }
         frame.nb_samples -= static_cast<int>(samples);
         return true;
+    }
+
+    // Its first part, or all of it where it is shorter: nobody hears what is below -60 dB.
+    static bool IsSilent(const AVFrame& frame, REFERENCE_TIME time)
+    {
+        const auto format = static_cast<AVSampleFormat>(frame.format);
+        const bool isPlanar = av_sample_fmt_is_planar(format);
+        const int channels = frame.ch_layout.nb_channels;
+        const int64_t samples =
+            std::min<int64_t>(frame.nb_samples, av_rescale(time, frame.sample_rate, MediaTimeBase.den) + 1);
+        const auto isQuiet = [&](auto zero, auto limit) {
+            for (int plane = 0; plane < (isPlanar ? channels : 1); ++plane)
+            {
+                const auto* const values = reinterpret_cast<const decltype(zero)*>(frame.extended_data[plane]);
+                if (!std::all_of(values, values + samples * (isPlanar ? 1 : channels),
+                                 [&](auto value) { return value >= -limit && value <= limit; }))
+                    return false;
+            }
+            return true;
+        };
+        switch (av_get_packed_sample_fmt(format))
+        {
+        case AV_SAMPLE_FMT_S16:
+            return isQuiet(int16_t{}, 1 << 5);
+        case AV_SAMPLE_FMT_S32:
+            return isQuiet(int32_t{}, 1 << 21);
+        case AV_SAMPLE_FMT_FLT:
+            return isQuiet(float{}, 0.001f);
+        default:
+            return false;
+        }
     }
 
     // Not every player minds a gap in the times.
@@ -264,6 +311,9 @@ private:
     Media::SoundEncoder m_encoder;
     int m_stream = 0;
     REFERENCE_TIME m_next = 0; // when the next sample is due
+    // Encoders put something in front of the first sample. Where the file can't begin before 0 all streams would be
+    // late by that, so it takes the place of silence.
+    REFERENCE_TIME m_runUp = 0;
     AVRational m_samples{0, 1};
     int64_t m_count = 0;
 };

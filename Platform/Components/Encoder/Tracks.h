@@ -23,6 +23,7 @@ public:
     HRESULT AddStream(const AVCodecParameters& parameters, AVRational timeBase,
                       const std::pair<std::wstring, std::wstring>& texts, int* stream);
     HRESULT Write(int stream, PacketPtr packet, AVRational timeBase);
+    bool BeginsAtZero() const; // the file holds no negative times
 
 private:
     std::mutex m_lock; // guards the muxer
