@@ -164,7 +164,7 @@ struct IKMTranscoderOptionDvdAnalysisMode : IUnknown
 struct IKMTranscoderOptionSplitLimit : IUnknown
 {
     static constexpr IID iid = "{40A16649-4568-4403-BAAA-B6599A8D7EF8}"_guid;
-    // 0: parts are limited in bytes; any other value: in milliseconds.
+    // 0: parts are limited in bytes, any other value: in milliseconds; less than 2^20 counts as 2^20.
     virtual HRESULT SetSplitMode(LONG mode) = 0;
     virtual HRESULT GetSplitMode(LONG* pMode) = 0;
     virtual HRESULT SetSplitLimit(LONGLONG limit) = 0;

@@ -155,7 +155,8 @@ HRESULT CTranscoderJobFileSplit::OnTranscode(IKMTranscoderController* pTranscode
     if (result)
     {
         KM_LOG(Error, L"KM4F_Remux failed with %d", result);
-        return fail(KMT_Error_NotValidSource, E_FAIL);
+        const bool isDiskFull = !m_parts.empty() && !HasEnoughDiskSpace(m_parts[0].m_strPath.c_str());
+        return fail(isDiskFull ? KMT_Error_NotEnoughSpace : KMT_Error_NotValidSource, E_FAIL);
     }
     m_pProgress->SetJobState(pTranscoderController->IsAbortRequested() ? TranscoderJobState_Aborted
                                                                        : TranscoderJobState_Finished);
