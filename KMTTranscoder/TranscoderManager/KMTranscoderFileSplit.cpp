@@ -17,16 +17,15 @@ KM4FError Check(bool hasArguments, auto&& call)
     return !hasArguments ? KM4F_BadArgument : call() ? KM4F_Ok : KM4F_IoError;
 }
 
+// Parts are there, and empty, since they got their names. Emptying them once more would make some file systems write
+// them to the disk before they are closed.
 KM4FError OpenFile(const void* path, void** file, uint32_t mode, void*)
 {
     return Check(path && file, [&] {
-        const auto open = [&](DWORD access, DWORD share, DWORD disposition) {
-            *file = CreateFileW(static_cast<const wchar_t*>(path), access, share, nullptr, disposition,
-                                FILE_ATTRIBUTE_NORMAL, nullptr);
-            return *file != INVALID_HANDLE_VALUE;
-        };
-        return (mode == KM4FOpenRead && open(GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING)) ||
-               (mode == KM4FOpenCreate && open(GENERIC_WRITE, 0, CREATE_ALWAYS));
+        const bool isPart = mode == KM4FOpenCreate;
+        *file = CreateFileW(static_cast<const wchar_t*>(path), isPart ? GENERIC_WRITE : GENERIC_READ,
+                            isPart ? 0 : FILE_SHARE_READ, nullptr, OPEN_EXISTING, FILE_ATTRIBUTE_NORMAL, nullptr);
+        return *file != INVALID_HANDLE_VALUE;
     });
 }
 
