@@ -137,6 +137,7 @@ protected:
                 packet->pts -= start;
             if (packet->dts != AV_NOPTS_VALUE)
                 packet->dts -= start;
+            CloseLeap(*packet, timeBase, index);
             if (m_skipTo > 0 && packet->pts != AV_NOPTS_VALUE &&
                 av_compare_ts(packet->pts + packet->duration, timeBase, m_skipTo, MediaTimeBase) < 0)
                 continue;
@@ -149,6 +150,8 @@ protected:
     {
         SkipUnread();
         m_skipTo = 0;
+        m_leap = 0;
+        m_next.clear();
         if (m_isAtStart && position <= 0)
             return S_OK;
         // The reader guesses places in MP3 files from the bitrate, and with them the times.
@@ -285,6 +288,26 @@ private:
         }
     }
 
+    // Recordings that were put together count anew in each part: the parts follow each other without a leap.
+    void CloseLeap(AVPacket& packet, AVRational timeBase, size_t stream)
+    {
+        constexpr REFERENCE_TIME longestGap = 100'000'000;
+        if (!(m_input->iformat->flags & AVFMT_TS_DISCONT) || packet.dts == AV_NOPTS_VALUE)
+            return;
+        m_next.resize(m_outputs.size(), NoMediaTime);
+        const REFERENCE_TIME time = ToMediaTime(packet.dts, timeBase);
+        REFERENCE_TIME& next = m_next[stream];
+        const AVMediaType kind = m_input->streams[stream]->codecpar->codec_type;
+        const bool isSteady = kind == AVMEDIA_TYPE_VIDEO || kind == AVMEDIA_TYPE_AUDIO; // others have long gaps
+        if (isSteady && next != NoMediaTime && std::abs(time + m_leap - next) > longestGap)
+            m_leap = next - time;
+        next = time + m_leap + ToMediaTime(packet.duration, timeBase);
+        const int64_t leap = FromMediaTime(m_leap, timeBase);
+        packet.dts += leap;
+        if (packet.pts != AV_NOPTS_VALUE)
+            packet.pts += leap;
+    }
+
     const SplitterRow& m_row;
     Input m_input;
     CComPtr<IByteReader> m_reader;
@@ -293,6 +316,8 @@ private:
     AVRational m_startBase = MediaTimeBase;
     bool m_isAtStart = true;
     REFERENCE_TIME m_skipTo = 0;          // packets that end before this time aren't needed
+    REFERENCE_TIME m_leap = 0;            // what the times of the present part lack
+    std::vector<REFERENCE_TIME> m_next;   // when each stream should go on
     std::vector<ChapterFacts> m_chapters; // guarded by the filter lock
 };
 
