@@ -14,6 +14,18 @@ namespace Encoder
 namespace
 {
 // -------------------------------------------------------------------------------------------------------- pictures
+// Codes that more players know than the library's own.
+constexpr struct
+{
+    const char* container;
+    AVCodecID codec;
+    unsigned code;
+} KnownCodes[] = {
+    {"avi", AV_CODEC_ID_MPEG4, MKTAG('X', 'V', 'I', 'D')},
+    {"mp4", AV_CODEC_ID_HEVC, MKTAG('h', 'v', 'c', '1')},
+    {"mov", AV_CODEC_ID_HEVC, MKTAG('h', 'v', 'c', '1')},
+};
+
 constexpr int SmallestSide = 16;
 constexpr AVRational FastestRate{120, 1};
 
@@ -245,10 +257,6 @@ void RenderPlan::AddEncoder(const std::string& codec, PicturePlan& plan) const
     const SettingsGroup group = FindGroup("video.encoder.name", codec);
     ReadEncoderSettings(row, group, m_mode, plan.encoder);
     plan.code = static_cast<unsigned>(group.Number("mpeg4.customfourcc"));
-
-    const Acceleration* const acceleration = FindAcceleration(GetText(m_set, AccelerationKey, nullptr));
-    if (acceleration && *acceleration->suffix && !GetNumber(m_set, "avc.features.forceSoftware", "avcenc.0"))
-        plan.encoder.library = (row.codec == AV_CODEC_ID_H264 ? "h264" : row.name) + std::string(acceleration->suffix);
 }
 
 PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const char* container) const
@@ -273,13 +281,23 @@ PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const ch
     AddSize(source, container, plan);
     AddPlugins(plan.steps);
     AddEncoder(codec, plan);
-    if (std::string_view(container) == "avi" && row.codec == AV_CODEC_ID_MPEG4 && !plan.code)
-        plan.code = MKTAG('X', 'V', 'I', 'D'); // the library's own code is unknown to many players
+    for (const auto& known : KnownCodes)
+    {
+        if (!plan.code && known.codec == row.codec && std::string_view(known.container) == container)
+            plan.code = known.code;
+    }
     if (plan.encoder.hasFixedRate) // without times, pictures that wait for later ones would all be late
         plan.encoder.longestBRun = 0;
     const HRESULT hr = Media::PictureChain::GetResult(plan.steps, source, &plan.result);
     if (FAILED(hr))
         AtlThrow(hr);
+    const Acceleration* const acceleration = FindAcceleration(GetText(m_set, AccelerationKey, nullptr));
+    if (acceleration && !GetNumber(m_set, "avc.features.forceSoftware", "avcenc.0") &&
+        CanAccelerate(*acceleration, row.name, plan.result.width, plan.result.height))
+    {
+        plan.encoder.library = (row.codec == AV_CODEC_ID_H264 ? "h264" : row.name) + std::string(acceleration->suffix);
+        plan.steps.pixelFormat = plan.result.pixelFormat = AV_PIX_FMT_NV12; // what all devices take
+    }
     // Players go by the size where nobody tells the colours, so a new size must not change what they take for granted.
     if (plan.result.colors.matrix == AVCOL_SPC_UNSPECIFIED)
     {
@@ -336,6 +354,11 @@ void RenderPlan::Decorate(PicturePlan& plan, REFERENCE_TIME start) const
     const HRESULT hr = Media::AddSubtitles(files, font, start, plan.result.width, plan.result.height, &plan.steps);
     if (FAILED(hr))
         AtlThrow(hr);
+    if (plan.steps.draw && !plan.encoder.library.empty()) // on planes, which devices don't take
+    {
+        plan.encoder.library.clear();
+        plan.steps.pixelFormat = plan.result.pixelFormat = AV_PIX_FMT_YUV420P;
+    }
 }
 
 void RenderPlan::TellStatistics(const std::wstring& path) const

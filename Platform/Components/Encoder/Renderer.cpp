@@ -157,6 +157,14 @@ public:
         return CMediaSink::NonDelegatingQueryInterface(id, out);
     }
 
+    // Whoever takes it out wants the file.
+    HRESULT JoinFilterGraph(IFilterGraph* graph, LPCWSTR name) override
+    {
+        if (!graph)
+            m_target.SetStream(nullptr);
+        return CMediaSink::JoinFilterGraph(graph, name);
+    }
+
     HRESULT SetFileName(LPCOLESTR name, const AM_MEDIA_TYPE*) override { return m_target.SetFileName(name); }
     HRESULT GetCurFile(LPOLESTR* path, AM_MEDIA_TYPE* type) override { return m_target.GetCurFile(path, type); }
     HRESULT SetSinkStream(IStream* stream) override { return m_target.SetStream(stream); }

@@ -141,9 +141,14 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
     if (steps.frameRate.num > 0 && steps.frameRate.den > 0)
         filters.Add(steps.isInterpolated ? "framerate=fps=%d/%d" : "fps=%d/%d", steps.frameRate.num,
                     steps.frameRate.den);
-    if (steps.mark && !IsRectEmpty(&steps.markPlace))
+    if (steps.mark)
     {
-        const RECT& place = steps.markPlace;
+        RECT place = steps.markPlace;
+        if (IsRectEmpty(&place)) // in its own size
+        {
+            place.right = place.left + steps.mark->width;
+            place.bottom = place.top + steps.mark->height;
+        }
         filters.Add("null[main];[mark]scale=%d:%d[small];[main][small]overlay=%d:%d:eof_action=repeat",
                     place.right - place.left, place.bottom - place.top, place.left, place.top);
     }

@@ -209,7 +209,8 @@ struct TargetCase
     const char* name; // of the file
     GUID profile;
     const char *video, *audio;
-    const char* codecs; // as the tool names them
+    const char* codecs;         // as the tool names them
+    const char* code = nullptr; // of the picture
 };
 class RendererTargets : public testing::TestWithParam<TargetCase>
 {
@@ -230,6 +231,10 @@ TEST_P(RendererTargets, HoldsPictureAndSound)
     const std::string path = folder.Path(target.name);
     ASSERT_EQ(job.Run(path), S_OK);
     EXPECT_EQ(AskAbout(path, "stream=codec_name,width,height,r_frame_rate"), target.codecs);
+    if (target.code)
+    {
+        EXPECT_EQ(AskAbout(path, "stream=codec_tag_string -select_streams v"), target.code);
+    }
     EXPECT_NEAR(std::stod(AskAbout(path, "format=duration")), 4, 0.1);
     ExpectInStep(path);
     ExpectColor(GetColor(path), {0x20, 0x40, 0x60});
@@ -240,14 +245,14 @@ constexpr GUID Mov = "{A0000001-E965-440D-9C3E-E04704629F99}"_guid, Mkv = "{9000
                Flv = "{70000003-E965-440D-9C3E-E04704629F99}"_guid;
 INSTANTIATE_TEST_SUITE_P(
     Formats, RendererTargets,
-    testing::Values(TargetCase{"avc_aac.mp4", Mp4, "avc", "aac", "h264,320,240,25/1\naac,0/0"},
-                    TargetCase{"hevc_ac3.mp4", Mp4, "hevc", "ac3", "hevc,320,240,25/1\nac3,0/0"},
+    testing::Values(TargetCase{"avc_aac.mp4", Mp4, "avc", "aac", "h264,320,240,25/1\naac,0/0", "avc1"},
+                    TargetCase{"hevc_ac3.mp4", Mp4, "hevc", "ac3", "hevc,320,240,25/1\nac3,0/0", "hvc1"},
                     TargetCase{"mpeg4_mp3.mp4", Mp4, "mpeg4", "mp3", "mpeg4,320,240,25/1\nmp3,0/0"},
                     TargetCase{"mjpg_mp2.mp4", Mp4, "mjpg", "mp2", "mjpeg,320,240,25/1\nmp3,0/0"},
                     TargetCase{"avc_pcm.mov", Mov, "avc", "pcm", "h264,320,240,25/1\npcm_s16le,0/0"},
                     TargetCase{"avc_aac.mkv", Mkv, "avc", "aac", "h264,320,240,25/1\naac,0/0"},
                     TargetCase{"hevc_pcm.mkv", Mkv, "hevc", "pcm", "hevc,320,240,25/1\npcm_s16le,0/0"},
-                    TargetCase{"mpeg4_mp3.avi", Avi, "mpeg4", "mp3", "mpeg4,320,240,25/1\nmp3,0/0"},
+                    TargetCase{"mpeg4_mp3.avi", Avi, "mpeg4", "mp3", "mpeg4,320,240,25/1\nmp3,0/0", "XVID"},
                     TargetCase{"avc_ac3.avi", Avi, "avc", "ac3", "h264,320,240,25/1\nac3,0/0"},
                     TargetCase{"h263_pcm.avi", AviH263, "", "pcm", "h263,320,240,25/1\npcm_s16le,0/0"},
                     TargetCase{"avc_mp3.flv", Flv, "", "mp3", "h264,320,240,25/1\nmp3,0/0"}),
