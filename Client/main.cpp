@@ -150,6 +150,16 @@ void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setti
     throw Failure{name.Text() + L": no such property; there are" + known};
 }
 
+// The encoder profile decides the container. Other settings may bring another one with them.
+std::wstring GetContainer(IKMTranscoderProfileGeneric* profile)
+{
+    CComPtr<IKMProfilePropertyContainer> general;
+    CComVariant value;
+    if (SUCCEEDED(profile->GetGeneralProperties(&general)))
+        general->GetValue(CComBSTR(KMTGeneralProperty::KDProfileType), &value);
+    return Text(value);
+}
+
 std::wstring ErrorText(KMT_Error code)
 {
     switch (code)
@@ -255,7 +265,12 @@ void Transcode(const Arguments& arguments)
         }
     }
     for (const std::wstring& setting : arguments.settings)
+    {
+        const std::wstring container = GetContainer(profile);
         SetProperty(profile, setting);
+        if (!setting.starts_with(KMTGeneralProperty::KDProfileType) && GetContainer(profile) != container)
+            throw Failure{setting + L": not possible in " + arguments.output};
+    }
     Check(Option<IKMTranscoderOptionGenericProfile>(options, KMT_OPTION_GENERICPROFILE)->SetProfile(profile),
           arguments.input + L": there is nothing in it for " + arguments.output);
     Check(Option<IKMTranscoderOptionSetOutputFileName>(options, KMT_OPTION_SETOUTPUTFILENAME)
