@@ -438,27 +438,6 @@ struct IKDDenoiseDMO : IUnknown // 0 to 100
 struct IMediaObject : IUnknown // only passed on to the wrapper
 {
     static constexpr IID iid = "{D8AD0F58-5494-4102-97C5-EC798E59BCF4}"_guid;
-    KAVO_SLOT(3)
-    KAVO_SLOT(4)
-    KAVO_SLOT(5)
-    KAVO_SLOT(6)
-    KAVO_SLOT(7)
-    KAVO_SLOT(8)
-    KAVO_SLOT(9)
-    KAVO_SLOT(10)
-    KAVO_SLOT(11)
-    KAVO_SLOT(12)
-    KAVO_SLOT(13)
-    KAVO_SLOT(14)
-    KAVO_SLOT(15)
-    KAVO_SLOT(16)
-    KAVO_SLOT(17)
-    KAVO_SLOT(18)
-    KAVO_SLOT(19)
-    KAVO_SLOT(20)
-    KAVO_SLOT(21)
-    KAVO_SLOT(22)
-    KAVO_SLOT(23)
 };
 struct IKDDMOWrapper : IUnknown
 {

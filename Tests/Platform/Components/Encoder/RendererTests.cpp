@@ -20,20 +20,24 @@ constexpr char Clip[] = "-f lavfi -i \"color=0x204060:s=320x240:r=25:d=4,"
                         "-f lavfi -i \"aevalsrc='0.8*sin(2*PI*1000*t)*(between(t,0.4,0.6)+between(t,3.6,3.8))':"
                         "s=48000:d=4\" ";
 
+void SetNumbers(IParamSet* set, const char* group, std::initializer_list<std::pair<const char*, LONG>> values)
+{
+    for (const auto& [key, value] : values)
+        SetNumber(set, key, group, value, VT_INT);
+}
+
 // What the engine sends for a new profile.
 void SetDefaults(IParamSet* set)
 {
     constexpr char encoder[] = "avcenc.0";
-    SetNumber(set, RateControlKey, nullptr, KDRateControl_Variable, VT_INT);
-    SetNumber(set, "video.par.calc.type", nullptr, 2, VT_INT);
-    SetNumber(set, "video.dar.calc.type", nullptr, 1, VT_INT);
+    SetNumbers(set, nullptr,
+               {{RateControlKey, KDRateControl_Variable}, {"video.par.calc.type", 2}, {"video.dar.calc.type", 1}});
     for (const char* const feature :
          {"bi_prediction", "deblocking", "cabac", "weighted_prediction", "EightEightTransform"})
         SetNumber(set, std::string("avc.features.") + feature, encoder, 0, VT_INT);
-    SetNumber(set, "avc.features.mbaff", encoder, 1, VT_INT);
-    SetNumber(set, "avc.max_reference_frames", encoder, 1, VT_UI4);
-    SetNumber(set, "avc.quality", encoder, 4, VT_INT);
-    SetNumber(set, "video.bitrate", encoder, 256000, VT_UI4);
+    SetNumbers(
+        set, encoder,
+        {{"avc.features.mbaff", 1}, {"avc.max_reference_frames", 1}, {"avc.quality", 4}, {"video.bitrate", 256000}});
 }
 
 // When the picture turns bright, in seconds.
@@ -129,8 +133,7 @@ public:
     // The size and rate of the source.
     void KeepShape() const
     {
-        SetNumber(m_set, "video.size.width", "video.resize.0", 0, VT_UI4);
-        SetNumber(m_set, "video.size.height", "video.resize.0", 0, VT_UI4);
+        SetNumbers(m_set, "video.resize.0", {{"video.size.width", 0}, {"video.size.height", 0}});
         SetNumber(m_set, "video.time.resolution", "video.framerate.0", 0, VT_UI4);
     }
 
@@ -386,35 +389,37 @@ TEST(Renderer, ChangesPicturesAsAsked)
         {"as it is", [](IParamSet*) {}, {{"80:60:20:20", Red, 0}, {"80:60:200:160", Gray, 0}}},
         {"crop",
          [](IParamSet* set) {
-             SetNumber(set, "video.crop.rect.left", "video.mediatype.0", 160, VT_UI4);
-             SetNumber(set, "video.crop.rect.top", "video.mediatype.0", 0, VT_UI4);
-             SetNumber(set, "video.crop.rect.right", "video.mediatype.0", 320, VT_UI4);
-             SetNumber(set, "video.crop.rect.bottom", "video.mediatype.0", 240, VT_UI4);
+             SetNumbers(set, "video.mediatype.0",
+                        {{"video.crop.rect.left", 160},
+                         {"video.crop.rect.top", 0},
+                         {"video.crop.rect.right", 320},
+                         {"video.crop.rect.bottom", 240}});
          },
          {{"iw:ih/2-4:0:0", Green, 0}, {"iw:ih/2-4:0:ih/2+4", Gray, 0}}},
         {"letterbox",
          [](IParamSet* set) {
-             SetNumber(set, "video.size.width", "video.resize.0", 640, VT_UI4);
-             SetNumber(set, "video.size.height", "video.resize.0", 240, VT_UI4);
-             SetNumber(set, "video.par.width", "video.resize.0", 1, VT_UI4);
-             SetNumber(set, "video.par.height", "video.resize.0", 1, VT_UI4);
+             SetNumbers(set, "video.resize.0",
+                        {{"video.size.width", 640},
+                         {"video.size.height", 240},
+                         {"video.par.width", 1},
+                         {"video.par.height", 1}});
              SetNumber(set, "video.par.calc.type", nullptr, 0, VT_INT);
          },
          {{"150:240:0:0", Black, 0}, {"100:100:170:10", Red, 0}, {"150:240:490:0", Black, 0}}},
         {"stretched",
          [](IParamSet* set) {
-             SetNumber(set, "video.size.width", "video.resize.0", 640, VT_UI4);
-             SetNumber(set, "video.size.height", "video.resize.0", 240, VT_UI4);
-             SetNumber(set, "video.par.width", "video.resize.0", 1, VT_UI4);
-             SetNumber(set, "video.par.height", "video.resize.0", 1, VT_UI4);
+             SetNumbers(set, "video.resize.0",
+                        {{"video.size.width", 640},
+                         {"video.size.height", 240},
+                         {"video.par.width", 1},
+                         {"video.par.height", 1}});
              SetNumber(set, "video.par.calc.type", nullptr, 0, VT_INT);
              SetNumber(set, "video.resizer.placement", "video.resize.0", KaPlacement_Stretch, VT_UI4);
          },
          {{"300:100:10:10", Red, 0}, {"300:100:330:130", Gray, 0}}},
         {"another aspect of the source's size",
          [](IParamSet* set) {
-             SetNumber(set, "video.dar.width", "video.resize.0", 8, VT_UI4);
-             SetNumber(set, "video.dar.height", "video.resize.0", 3, VT_UI4);
+             SetNumbers(set, "video.resize.0", {{"video.dar.width", 8}, {"video.dar.height", 3}});
              SetNumber(set, "video.par.calc.type", nullptr, 0, VT_INT);
          },
          {{"70:240:0:0", Black, 0}, {"60:100:90:10", Red, 0}, {"70:240:250:0", Black, 0}}},
@@ -424,11 +429,12 @@ TEST(Renderer, ChangesPicturesAsAsked)
              ASSERT_EQ(SHCreateStreamOnFileW(WideFromUtf8(mark).c_str(), STGM_READ, &stream), S_OK);
              ASSERT_EQ(CComQIPtr<IObjectStore>(set)->AddObject(CComBSTR(L"WatermarkIStream"), stream), S_OK);
              SetText(set, "video.watermark.istream", "watermark.0", L"WatermarkIStream");
-             SetNumber(set, "video.watermark.enabled", "watermark.0", 1, VT_INT);
-             SetNumber(set, "video.watermark.resource.rect.left", "watermark.0", 20, VT_UI4);
-             SetNumber(set, "video.watermark.resource.rect.top", "watermark.0", 140, VT_UI4);
-             SetNumber(set, "video.watermark.resource.rect.right", "watermark.0", 120, VT_UI4);
-             SetNumber(set, "video.watermark.resource.rect.bottom", "watermark.0", 200, VT_UI4);
+             SetNumbers(set, "watermark.0",
+                        {{"video.watermark.enabled", 1},
+                         {"video.watermark.resource.rect.left", 20},
+                         {"video.watermark.resource.rect.top", 140},
+                         {"video.watermark.resource.rect.right", 120},
+                         {"video.watermark.resource.rect.bottom", 200}});
          },
          {{"90:50:25:145", Yellow, 0.9}, {"30:50:126:145", Blue, 0.9}}},
         {"no colour",
@@ -443,11 +449,12 @@ TEST(Renderer, ChangesPicturesAsAsked)
         {"burnt-in subtitle",
          [&](IParamSet* set) {
              SetText(set, "video.subtitle.file.name", "subtitle.0", WideFromUtf8(texts));
-             SetNumber(set, "video.subtitle.enabled", "subtitle.0", 1, VT_INT);
-             SetNumber(set, "video.subtitle.count", "subtitle.0", 1, VT_UINT);
-             SetNumber(set, "video.subtitle.time.delay", "subtitle.0", 200, VT_I4);
-             SetNumber(set, "video.subtitle.font.color", "subtitle.0", 0xFFFF00, VT_UI4);
-             SetNumber(set, "video.subtitle.font.size", "subtitle.0", 48, VT_UI4);
+             SetNumbers(set, "subtitle.0",
+                        {{"video.subtitle.enabled", 1},
+                         {"video.subtitle.count", 1},
+                         {"video.subtitle.time.delay", 200},
+                         {"video.subtitle.font.color", 0xFFFF00},
+                         {"video.subtitle.font.size", 48}});
          },
          {{"10:10:164:200", Gray, 0.08}, {"10:10:164:200", Yellow, 0.4}, {"10:10:164:200", Gray, 0.8}}},
     };
@@ -654,10 +661,11 @@ TEST(Renderer, RefusesAnImpossibleCrop)
     const MediaFolder folder;
     const std::string source = folder.Make("clip.mkv", std::string(Clip) + "-c:v libx264 -c:a flac");
     Rendering job;
-    SetNumber(job.Set(), "video.crop.rect.left", "video.mediatype.0", 200, VT_UI4);
-    SetNumber(job.Set(), "video.crop.rect.top", "video.mediatype.0", 0, VT_UI4);
-    SetNumber(job.Set(), "video.crop.rect.right", "video.mediatype.0", 120, VT_UI4);
-    SetNumber(job.Set(), "video.crop.rect.bottom", "video.mediatype.0", 240, VT_UI4);
+    SetNumbers(job.Set(), "video.mediatype.0",
+               {{"video.crop.rect.left", 200},
+                {"video.crop.rect.top", 0},
+                {"video.crop.rect.right", 120},
+                {"video.crop.rect.bottom", 240}});
     EXPECT_EQ(job.Connect(source), E_INVALIDARG);
 }
 
@@ -768,8 +776,7 @@ TEST(Renderer, TakesPictureSubtitles)
         Rendering job;
         job.KeepShape();
         SetText(job.Set(), "video.subtitle.file.name", "subtitle.0", folder.WidePath("box.idx"));
-        SetNumber(job.Set(), "video.subtitle.enabled", "subtitle.0", 1, VT_INT);
-        SetNumber(job.Set(), "video.subtitle.count", "subtitle.0", 1, VT_UINT);
+        SetNumbers(job.Set(), "subtitle.0", {{"video.subtitle.enabled", 1}, {"video.subtitle.count", 1}});
         ASSERT_EQ(job.Connect(plain), S_OK);
         const std::string path = folder.Path("burnt.mp4");
         ASSERT_EQ(job.Run(path), S_OK);
