@@ -2,11 +2,10 @@
 #include "RenderPlan.h"
 #include "Tracks.h"
 
+#include "Components/Media/Component.h"
 #include "Components/Media/FileTarget.h"
 #include "DirectShow/Objects.h"
 #include "DirectShow/Seeking.h"
-
-#include <ClassTable.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -131,30 +130,14 @@ private:
 };
 
 // Settings come on the thread that builds the graph, while nothing runs.
-class Renderer final : public CMediaSink,
-                       public IFileSinkFilter,
-                       public ICustomFileWriterSink,
-                       public IKDProfileExchange,
-                       public KavoDigital::IKDRenderer
+class Renderer final : public Media::With<CMediaSink, IFileSinkFilter, ICustomFileWriterSink, IKDProfileExchange,
+                                          KavoDigital::IKDRenderer>
 {
 public:
     Renderer(IUnknown* outer, HRESULT*)
-        : CMediaSink(L"Kavo Digital Renderer", outer, KavoDigital::CLSID_KavoDigital_Renderer,
-                     {.grows = true, .paces = true, .texts = true, .needsData = true})
+        : With(L"Kavo Digital Renderer", outer, KavoDigital::CLSID_KavoDigital_Renderer,
+               {.grows = true, .paces = true, .texts = true, .needsData = true})
     {
-    }
-    DECLARE_IUNKNOWN
-    HRESULT NonDelegatingQueryInterface(REFIID id, void** out) override
-    {
-        if (id == IFileSinkFilter::iid)
-            return GetInterface(static_cast<IFileSinkFilter*>(this), out);
-        if (id == ICustomFileWriterSink::iid)
-            return GetInterface(static_cast<ICustomFileWriterSink*>(this), out);
-        if (id == IKDProfileExchange::iid)
-            return GetInterface(static_cast<IKDProfileExchange*>(this), out);
-        if (id == KavoDigital::IKDRenderer::iid)
-            return GetInterface(static_cast<KavoDigital::IKDRenderer*>(this), out);
-        return CMediaSink::NonDelegatingQueryInterface(id, out);
     }
 
     // Whoever takes it out wants the file.
@@ -323,7 +306,7 @@ private:
     {
         LONGLONG duration = 0;
         CComPtr<IMediaSeeking> seeking;
-        if (SUCCEEDED(CMediaSink::QueryInterface(IMediaSeeking::iid, reinterpret_cast<void**>(&seeking))))
+        if (SUCCEEDED(QueryInterface(IMediaSeeking::iid, reinterpret_cast<void**>(&seeking))))
             seeking->GetDuration(&duration);
         return std::max<REFERENCE_TIME>(0, std::min(duration, SegmentStop()) - SegmentStart());
     }

@@ -55,30 +55,20 @@ private:
     std::atomic<LONG> m_strength{0};
 };
 
-template <class Plugin> class PluginClass : public CComObjectRoot, public IClassFactory
-{
-public:
-    BEGIN_COM_MAP(PluginClass)
-    COM_INTERFACE_ENTRY(IClassFactory)
-    END_COM_MAP()
-
-    HRESULT CreateInstance(IUnknown* outer, REFIID id, void** out) override
-    {
-        if (!out)
-            return E_POINTER;
-        *out = nullptr;
-        return outer ? CLASS_E_NOAGGREGATION : Guarded([&] { return MakeObject<Plugin>()->QueryInterface(id, out); });
-    }
-    HRESULT LockServer(BOOL) override { return S_OK; }
-};
-
 template <class Plugin, const CLSID& Id> HRESULT GetClassObject(REFCLSID clsid, REFIID id, void** out)
 {
     if (!out)
         return E_POINTER;
     *out = nullptr;
-    return clsid == Id ? Guarded([&] { return MakeObject<PluginClass<Plugin>>()->QueryInterface(id, out); })
-                       : CLASS_E_CLASSNOTAVAILABLE;
+    if (clsid != Id)
+        return CLASS_E_CLASSNOTAVAILABLE;
+    return Guarded([&] {
+        const auto factory = MakeObject<CComClassFactory>();
+        factory->m_creator = [](void* outer, REFIID wanted, void** object) {
+            return CreateComponent<Plugin>(static_cast<IUnknown*>(outer), wanted, object);
+        };
+        return factory->QueryInterface(id, out);
+    });
 }
 
 template <class Plugin, const CLSID& Id> BuiltInModule MakeModule(const wchar_t* name)
