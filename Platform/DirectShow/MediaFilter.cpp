@@ -206,7 +206,8 @@ HRESULT CMediaInput::Handle(FlowItem& item)
     }
     if (state.hasFailed || state.isBrokenOff)
         return S_FALSE;
-    state.hasData = true;
+    if (m_mt.majortype != MEDIATYPE_Subtitle) // subtitles alone are nothing
+        state.hasData = true;
     const REFERENCE_TIME start = item.unit.Start();
     const HRESULT hr = Guarded([&] { return m_filter.Process(m_index, std::move(item.unit)); });
     if (FAILED(hr))

@@ -477,6 +477,39 @@ TEST(VideoTargets, FollowProfileAndOptions)
     }
 }
 
+// What can be read is converted, but a film without a picture is no film.
+TEST(VideoTargets, MakeTheBestOfDamagedFilms)
+{
+    const MediaFolder folder;
+    const std::string film = folder.Make("film.mkv", std::string(TestPicture) + Sound + "-c:v libx264 -g 10 -c:a flac");
+    folder.Make("no_key_pictures.mkv", "-i '" + film + "' -c copy -bsf:v filter_units=remove_types=5");
+    std::filesystem::copy_file(film, folder.Path("half.mkv"));
+    std::filesystem::resize_file(folder.Path("half.mkv"), std::filesystem::file_size(film) / 2);
+    const struct
+    {
+        const char* source;
+        double start;
+        const char* result;
+    } cases[] = {
+        {"half.mkv", 0, "Finished"},
+        {"half.mkv", 1.5, "Failed 6"}, // behind its end
+        {"no_key_pictures.mkv", 0, "Failed 6"},
+    };
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(row.source);
+        {
+            Conversions conversions;
+            ASSERT_EQ(conversions.Add(folder.WidePath(row.source), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                                      folder.WidePath("target.mp4"), AsSource, row.start),
+                      S_OK);
+            conversions.Start();
+            EXPECT_EQ(conversions.Wait(), std::vector<std::string>{row.result});
+        } // ends when the job has cleaned up
+        EXPECT_EQ(std::filesystem::remove(folder.Path("target.mp4")), std::string_view(row.result) == "Finished");
+    }
+}
+
 // What was there before is there again, and nothing else.
 TEST(VideoTargets, LeaveNothingWhenCancelled)
 {

@@ -208,9 +208,15 @@ protected:
     HRESULT OnInputConnected(int input) override { return input == 0 ? Decoder::OnInputConnected(input) : S_OK; }
     HRESULT Process(int input, MediaUnit unit) override
     {
+        m_hasData |= input == 0;
         return input == 0 ? Decoder::Process(input, std::move(unit)) : S_FALSE;
     }
-    HRESULT OnInputEnd(int input) override { return input == 0 ? Decoder::OnInputEnd(input) : S_OK; }
+    HRESULT OnInputEnd(int input) override
+    {
+        const HRESULT hr = input == 0 ? Decoder::OnInputEnd(input) : S_OK;
+        // Damaged pieces are left out, but a film without any picture is none.
+        return input == 0 && hr == S_OK && m_hasData && !m_chain ? HRESULT_FROM_WIN32(ERROR_INVALID_DATA) : hr;
+    }
 
     // The splitter's type tells the upright size, the stream the stored one.
     std::vector<MediaStream> GetOutputs() override
@@ -240,6 +246,7 @@ protected:
     {
         m_chain.reset();
         m_next = AV_NOPTS_VALUE;
+        m_hasData = false;
         const MediaStream stream = InputStream(0);
         m_frameRate = stream.frameRate;
         m_aspect = stream.parameters->sample_aspect_ratio;
@@ -310,7 +317,8 @@ private:
         return S_OK;
     }
 
-    std::unique_ptr<PictureChain> m_chain;
+    std::unique_ptr<PictureChain> m_chain; // there from the first picture on
+    bool m_hasData = false;
     AVRational m_frameRate{0, 1};
     AVRational m_aspect{0, 1}, m_firstAspect{0, 1}; // of the pixels: as described, as the first picture has it
     int64_t m_next = AV_NOPTS_VALUE; // when the next picture should come
