@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 struct CComMultiThreadModel
@@ -176,17 +177,16 @@ private:
 template <class Base, bool CountsModule> class AtlObject : private AtlModuleHold<CountsModule>, public Base
 {
 public:
-    virtual ~AtlObject()
-    {
-        this->m_dwRef = AtlDyingCount;
-        this->FinalRelease();
-    }
+    virtual ~AtlObject() { Finish(); }
     ULONG AddRef() override { return this->InternalAddRef(); }
     ULONG Release() override
     {
         const ULONG count = this->InternalRelease();
         if (count == 0)
+        {
+            Finish(); // before the destructors: it may end threads that still call the object
             delete this;
+        }
         return count;
     }
     HRESULT QueryInterface(REFIID id, void** out) override { return this->_InternalQueryInterface(id, out); }
@@ -214,6 +214,17 @@ protected:
             return S_OK;
         });
     }
+
+private:
+    void Finish()
+    {
+        if (std::exchange(m_isFinished, true))
+            return;
+        this->m_dwRef = AtlDyingCount;
+        this->FinalRelease();
+    }
+
+    bool m_isFinished = false;
 };
 
 template <class Base> class CComObject : public AtlObject<Base, true>
