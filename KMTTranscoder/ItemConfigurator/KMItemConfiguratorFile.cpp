@@ -1,13 +1,11 @@
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorFile.h"
 
-#include "KMTTranscoder/Helper/MetadataHelper.h"
 #include "KMTTranscoder/Options/ListOptions.h"
 #include "KMTTranscoder/Options/MetaDataOptions.h"
 #include "KMTTranscoder/Options/OptionEstimatedOutputSize.h"
 #include "KMTTranscoder/Options/ProfileOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "Runtime/Foundation.h"
-#include "Runtime/KMRuntimeLogger.h"
 
 namespace
 {
@@ -32,6 +30,23 @@ const struct
 };
 } // namespace
 
+HRESULT CKMItemConfiguratorSourceFile::ReadSource(BSTR bstrUri, StreamCountInfo& streams,
+                                                  const KMRuntimeLogger::Location& location)
+{
+    if (!bstrUri)
+        return E_POINTER;
+    m_strSourceUri = bstrUri;
+    MetadataList metaData;
+    KM_TRY(KMRuntimeLogger::CheckCall(MetadataHelper::ExtractMetadataFromFile(bstrUri, metaData, streams, true),
+                                      L"MetadataHelper::ExtractMetadataFromFile(bstrUri, metaData, streams, true)",
+                                      location));
+    if (!streams.videoStreamCount && !streams.audioStreamCount)
+        return E_FAIL;
+    m_MetaData.SetMetaData(metaData);
+    SetText(KMT_METADATA_ITEM_TYPE, KMT_ITEM_TYPE_FILE);
+    return S_OK;
+}
+
 HRESULT CKMItemConfiguratorFileRoot::AddChildItemConfigurator(LONG lInsertBefore, BSTR bstrUri)
 try
 {
@@ -41,16 +56,8 @@ KM_END_METHOD
 
 HRESULT CKMItemConfiguratorFile::Initialize(BSTR bstrUri)
 {
-    if (!bstrUri)
-        return E_POINTER;
-    m_strSourceUri = bstrUri;
-    MetadataList metaData;
     StreamCountInfo streams;
-    KM_CHECK_CALL(MetadataHelper::ExtractMetadataFromFile(bstrUri, metaData, streams, true));
-    if (!streams.videoStreamCount && !streams.audioStreamCount)
-        return E_FAIL;
-    m_MetaData.SetMetaData(metaData);
-    SetText(KMT_METADATA_ITEM_TYPE, KMT_ITEM_TYPE_FILE);
+    KM_TRY(ReadSource(bstrUri, streams));
     m_bHasVideo = streams.videoStreamCount > 0;
 
     for (const std::wstring& format : streams.videoFormats)

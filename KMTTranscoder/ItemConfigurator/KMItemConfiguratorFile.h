@@ -1,7 +1,24 @@
 // What the file transcoder converts: a root, an item for each file, and below it a node for each stream.
 #pragma once
 
+#include "KMTTranscoder/Helper/MetadataHelper.h"
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorBase.h"
+#include "Runtime/KMRuntimeLogger.h"
+
+// An item that is a media file, whatever is done with it.
+class CKMItemConfiguratorSourceFile : public CKMItemConfiguratorBase
+{
+public:
+    // As the client gave it.
+    const std::wstring& GetSourceUri() const { return m_strSourceUri; }
+
+protected:
+    // Takes the file's metadata; one without picture and sound is refused.
+    HRESULT ReadSource(BSTR bstrUri, StreamCountInfo& streams,
+                       const KMRuntimeLogger::Location& location = KMRuntimeLogger::Location::current());
+
+    std::wstring m_strSourceUri;
+};
 
 class CKMItemConfiguratorFileRoot : public CKMItemConfiguratorBase
 {
@@ -13,18 +30,12 @@ public:
     HRESULT AddChildItemConfigurator(LONG lInsertBefore, BSTR bstrUri);
 };
 
-class CKMItemConfiguratorFile : public CKMItemConfiguratorBase
+class CKMItemConfiguratorFile : public CKMItemConfiguratorSourceFile
 {
 public:
     HRESULT Initialize(BSTR bstrUri);
 
-    // As the client gave it.
-    const std::wstring& GetSourceUri() const { return m_strSourceUri; }
-
     bool m_bHasVideo = false;
-
-private:
-    std::wstring m_strSourceUri;
 };
 
 class CKMItemConfiguratorFileStreamVideo : public CKMItemConfiguratorBase

@@ -1,9 +1,7 @@
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorFileSplit.h"
 
-#include "KMTTranscoder/Helper/MetadataHelper.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "Runtime/Foundation.h"
-#include "Runtime/KMRuntimeLogger.h"
 
 HRESULT CKMItemConfiguratorFileSplitRoot::Initialize()
 try
@@ -22,16 +20,8 @@ KM_END_METHOD
 
 HRESULT CKMItemConfiguratorFileSplit::Initialize(BSTR bstrUri)
 {
-    if (!bstrUri)
-        return E_POINTER;
-    m_strSourceUri = bstrUri;
-    MetadataList metaData;
     StreamCountInfo streams;
-    KM_CHECK_CALL(MetadataHelper::ExtractMetadataFromFile(bstrUri, metaData, streams, true));
-    if (!streams.videoStreamCount && !streams.audioStreamCount)
-        return E_FAIL;
-    m_MetaData.SetMetaData(metaData);
-    SetText(KMT_METADATA_ITEM_TYPE, KMT_ITEM_TYPE_FILE);
+    KM_TRY(ReadSource(bstrUri, streams));
 
     KM_TRY(AddOption<COptionUseItem>(KMT_OPTION_USEITEM));
     KM_TRY(AddOption<COptionSplitLimit>(KMT_OPTION_SPLITLIMIT));

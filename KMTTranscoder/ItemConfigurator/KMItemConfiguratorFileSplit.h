@@ -1,7 +1,7 @@
 // What the file-split transcoder cuts: a root and an item for each file.
 #pragma once
 
-#include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorBase.h"
+#include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorFile.h"
 
 class CKMItemConfiguratorFileSplitRoot : public CKMItemConfiguratorBase
 {
@@ -13,14 +13,8 @@ public:
     HRESULT AddChildItemConfigurator(LONG lInsertBefore, BSTR bstrUri);
 };
 
-class CKMItemConfiguratorFileSplit : public CKMItemConfiguratorBase
+class CKMItemConfiguratorFileSplit : public CKMItemConfiguratorSourceFile
 {
 public:
     HRESULT Initialize(BSTR bstrUri);
-
-    // As the client gave it.
-    const std::wstring& GetSourceUri() const { return m_strSourceUri; }
-
-private:
-    std::wstring m_strSourceUri;
 };
