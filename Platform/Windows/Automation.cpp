@@ -111,19 +111,6 @@ HRESULT SafeArrayCopy(SAFEARRAY* array, SAFEARRAY** out)
     return S_OK;
 }
 
-HRESULT SafeArrayAccessData(SAFEARRAY* array, void** data)
-{
-    if (!array || !data)
-        return E_INVALIDARG;
-    *data = array->pvData;
-    return S_OK;
-}
-
-HRESULT SafeArrayUnaccessData(SAFEARRAY* array)
-{
-    return array ? S_OK : E_INVALIDARG;
-}
-
 // --------------------------------------------------------------------------------------------------------- VARIANT
 namespace
 {

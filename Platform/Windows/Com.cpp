@@ -83,19 +83,9 @@ HRESULT CLSIDFromString(LPCOLESTR text, CLSID* clsid)
     return S_OK;
 }
 
-HRESULT IIDFromString(LPCOLESTR text, IID* iid)
-{
-    return CLSIDFromString(text, iid);
-}
-
 void* CoTaskMemAlloc(SIZE_T size)
 {
     return malloc(size ? size : 1);
-}
-
-void* CoTaskMemRealloc(void* memory, SIZE_T size)
-{
-    return realloc(memory, size ? size : 1);
 }
 
 void CoTaskMemFree(void* memory)
@@ -465,11 +455,6 @@ private:
 HRESULT CreateFileMoniker(LPCOLESTR path, IMoniker** out)
 {
     return CreateTextMoniker(path ? path : L"", out);
-}
-
-HRESULT CreateItemMoniker(LPCOLESTR delimiter, LPCOLESTR item, IMoniker** out)
-{
-    return CreateTextMoniker(std::wstring(delimiter ? delimiter : L"") + (item ? item : L""), out);
 }
 
 HRESULT GetRunningObjectTable(DWORD reserved, IRunningObjectTable** out)

@@ -200,12 +200,6 @@ BOOL SetEndOfFile(HANDLE file)
     return object && Succeeded(ftruncate(*object, lseek(*object, 0, SEEK_CUR)) == 0);
 }
 
-BOOL FlushFileBuffers(HANDLE file)
-{
-    const auto object = ObjectOf<File>(file);
-    return object && Succeeded(fsync(*object) == 0);
-}
-
 BOOL GetFileTime(HANDLE file, FILETIME* created, FILETIME* accessed, FILETIME* written)
 {
     const auto object = ObjectOf<File>(file);

@@ -231,11 +231,6 @@ std::wstring FormatText(const wchar_t* format, ...)
     return text;
 }
 
-std::string FormatNarrowV(const char* format, va_list arguments)
-{
-    return Format(format, arguments);
-}
-
 std::string FormatNarrow(const char* format, ...)
 {
     va_list arguments;

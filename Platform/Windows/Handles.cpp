@@ -56,19 +56,3 @@ BOOL CloseHandle(HANDLE handle)
     }
     return TRUE;
 }
-
-BOOL DuplicateHandle(HANDLE sourceProcess, HANDLE source, HANDLE targetProcess, HANDLE* target, DWORD access,
-                     BOOL inherit, DWORD options)
-{
-    if (!target || sourceProcess != GetCurrentProcess() || targetProcess != GetCurrentProcess())
-    {
-        SetLastError(ERROR_INVALID_PARAMETER);
-        return FALSE;
-    }
-    *target = nullptr;
-    auto object = ObjectOf<KernelObject>(source);
-    if (!object)
-        return FALSE;
-    *target = AddHandle(std::move(object));
-    return TRUE;
-}

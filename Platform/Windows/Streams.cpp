@@ -287,21 +287,6 @@ HGLOBAL GlobalFree(HGLOBAL memory)
     return nullptr;
 }
 
-void* GlobalLock(HGLOBAL memory)
-{
-    return memory ? static_cast<GlobalBlock*>(memory)->bytes.data() : nullptr;
-}
-
-BOOL GlobalUnlock(HGLOBAL memory)
-{
-    return FALSE; // not locked any more
-}
-
-SIZE_T GlobalSize(HGLOBAL memory)
-{
-    return memory ? static_cast<GlobalBlock*>(memory)->bytes.size() : 0;
-}
-
 HRESULT CreateStreamOnHGlobal(HGLOBAL memory, BOOL freeOnRelease, IStream** out)
 {
     if (!out)

@@ -187,18 +187,3 @@ ATOM DeleteAtom(ATOM atom)
         atoms.all.erase(found);
     return 0;
 }
-
-ATOM GlobalFindAtomW(LPCWSTR text)
-{
-    return FindAtomW(text);
-}
-
-ATOM GlobalAddAtomW(LPCWSTR text)
-{
-    return AddAtomW(text);
-}
-
-ATOM GlobalDeleteAtom(ATOM atom)
-{
-    return DeleteAtom(atom);
-}

@@ -462,11 +462,6 @@ void EnterCriticalSection(CRITICAL_SECTION* section)
     MutexOf(section).lock();
 }
 
-BOOL TryEnterCriticalSection(CRITICAL_SECTION* section)
-{
-    return MutexOf(section).try_lock();
-}
-
 void LeaveCriticalSection(CRITICAL_SECTION* section)
 {
     MutexOf(section).unlock();

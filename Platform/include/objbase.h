@@ -168,21 +168,15 @@ HRESULT CoCreateGuid(GUID* guid);
 int StringFromGUID2(REFGUID guid, LPOLESTR buffer, int size);
 std::wstring GuidToText(REFGUID guid); // 38 characters: braces, upper case
 HRESULT CLSIDFromString(LPCOLESTR text, CLSID* clsid);
-HRESULT IIDFromString(LPCOLESTR text, IID* iid);
 void* CoTaskMemAlloc(SIZE_T size);
-void* CoTaskMemRealloc(void* memory, SIZE_T size);
 void CoTaskMemFree(void* memory);
 HRESULT CoCreateFreeThreadedMarshaler(IUnknown* outer, IUnknown** inner);
 HRESULT GetRunningObjectTable(DWORD reserved, IRunningObjectTable** out);
 HRESULT CreateFileMoniker(LPCOLESTR path, IMoniker** out);
-HRESULT CreateItemMoniker(LPCOLESTR delimiter, LPCOLESTR item, IMoniker** out);
 
 #define GMEM_MOVEABLE 2
 #define GMEM_SHARE 0x2000
 HGLOBAL GlobalAlloc(UINT flags, SIZE_T size);
 HGLOBAL GlobalFree(HGLOBAL memory);
-void* GlobalLock(HGLOBAL memory);
-BOOL GlobalUnlock(HGLOBAL memory);
-SIZE_T GlobalSize(HGLOBAL memory);
 HRESULT CreateStreamOnHGlobal(HGLOBAL memory, BOOL freeOnRelease, IStream** out);
 HRESULT SHCreateStreamOnFileW(LPCWSTR path, DWORD mode, IStream** out);

@@ -292,7 +292,6 @@ HGLOBAL LocalFree(HGLOBAL memory);
 std::wstring FormatText(const wchar_t* format, ...);
 std::wstring FormatTextV(const wchar_t* format, va_list arguments);
 std::string FormatNarrow(const char* format, ...);
-std::string FormatNarrowV(const char* format, va_list arguments);
 int FormatLength(const wchar_t* format, va_list arguments);
 // Bounded forms: longer text is cut and terminated; the result is the number of characters written.
 int FormatBuffer(wchar_t* buffer, size_t size, const wchar_t* format, ...);
@@ -389,7 +388,6 @@ BOOL SetFilePointerEx(HANDLE file, LARGE_INTEGER distance, LARGE_INTEGER* positi
 DWORD GetFileSize(HANDLE file, DWORD* high);
 BOOL GetFileSizeEx(HANDLE file, LARGE_INTEGER* size);
 BOOL SetEndOfFile(HANDLE file);
-BOOL FlushFileBuffers(HANDLE file);
 BOOL GetFileTime(HANDLE file, FILETIME* created, FILETIME* accessed, FILETIME* written);
 DWORD GetFileAttributesW(LPCWSTR path);
 BOOL PathIsDirectoryW(LPCWSTR path);
@@ -430,7 +428,6 @@ struct CRITICAL_SECTION
 void InitializeCriticalSection(CRITICAL_SECTION* section);
 BOOL InitializeCriticalSectionAndSpinCount(CRITICAL_SECTION* section, DWORD spinCount);
 void EnterCriticalSection(CRITICAL_SECTION* section);
-BOOL TryEnterCriticalSection(CRITICAL_SECTION* section);
 void LeaveCriticalSection(CRITICAL_SECTION* section);
 void DeleteCriticalSection(CRITICAL_SECTION* section);
 
@@ -446,8 +443,6 @@ DWORD WaitForSingleObject(HANDLE handle, DWORD milliseconds);
 DWORD WaitForMultipleObjects(DWORD count, const HANDLE* handles, BOOL all, DWORD milliseconds);
 DWORD MsgWaitForMultipleObjects(DWORD count, const HANDLE* handles, BOOL all, DWORD milliseconds, DWORD mask);
 BOOL CloseHandle(HANDLE handle);
-BOOL DuplicateHandle(HANDLE sourceProcess, HANDLE source, HANDLE targetProcess, HANDLE* target, DWORD access,
-                     BOOL inherit, DWORD options);
 
 struct MSG
 {
@@ -482,10 +477,6 @@ inline LONG InterlockedIncrement(volatile LONG* value)
 inline LONG InterlockedDecrement(volatile LONG* value)
 {
     return __atomic_sub_fetch(value, 1, __ATOMIC_SEQ_CST);
-}
-inline LONG InterlockedExchange(volatile LONG* target, LONG value)
-{
-    return __atomic_exchange_n(target, value, __ATOMIC_SEQ_CST);
 }
 // The old value comes back.
 inline LONG InterlockedCompareExchange(volatile LONG* target, LONG value, LONG comparand)
@@ -530,9 +521,6 @@ void* MapViewOfFile(HANDLE mapping, DWORD access, DWORD offsetHigh, DWORD offset
 BOOL UnmapViewOfFile(const void* view);
 
 void OutputDebugStringW(LPCWSTR text);
-ATOM GlobalFindAtomW(LPCWSTR text);
-ATOM GlobalAddAtomW(LPCWSTR text);
-ATOM GlobalDeleteAtom(ATOM atom);
 ATOM FindAtomW(LPCWSTR text);
 ATOM AddAtomW(LPCWSTR text);
 ATOM DeleteAtom(ATOM atom);
