@@ -258,6 +258,9 @@ void Transcode(const Arguments& arguments)
         // Size and frame rate are those of the source unless somebody sets them.
         for (const wchar_t* name : {KMTVideoProperty::Width, KMTVideoProperty::Height, KMTVideoProperty::FrameRate})
             SetProperty(profile, std::wstring(name) + L"=0");
+        // Browsers and phones show interlaced pictures with combs.
+        SetProperty(profile, std::wstring(KMTVideoProperty::SignalType) + L"=SignalType.Progressive");
+        SetProperty(profile, std::wstring(KMTVideoProperty::Deinterlacing) + L"=Deinterlacing.InterpolateAdaptive");
         if (type.codecs[0])
         {
             SetProperty(profile, std::wstring(KMTVideoProperty::Encoding) + L"=" + type.codecs[0]);

@@ -88,9 +88,11 @@ public:
         return flashes;
     }
 
-    std::string codecs;    // "h264 aac aac"
-    std::string languages; // of sounds and subtitles: "deu fra"
+    std::string codecs;      // "h264 aac aac"
+    std::string languages;   // of sounds and subtitles: "deu fra"
+    bool showsTexts = false; // without being asked
     double length = 0, aspect = 0;
+    AVFieldOrder fieldOrder = AV_FIELD_UNKNOWN; // by the headers
     AVColorSpace matrix = AVCOL_SPC_UNSPECIFIED;
     std::vector<std::pair<double, std::string>> chapters;
     std::vector<Picture> pictures;
@@ -107,6 +109,9 @@ private:
             const AVDictionaryEntry* const entry = av_dict_get(stream.metadata, "language", nullptr, 0);
             languages += (languages.empty() ? "" : " ") + std::string(entry ? entry->value : "und");
         }
+        else
+            fieldOrder = parameters.field_order;
+        showsTexts |= parameters.codec_type == AVMEDIA_TYPE_SUBTITLE && stream.disposition & AV_DISPOSITION_DEFAULT;
         const AVCodec* const codec = avcodec_find_decoder(parameters.codec_id);
         Media::CodecPtr decoder = Media::NewCodec(codec);
         avcodec_parameters_to_context(decoder.get(), &parameters);

@@ -14,7 +14,7 @@ namespace General = KMTGeneralProperty;
 namespace Video = KMTVideoProperty;
 
 constexpr wchar_t Mp4[] = L"{90000001-E965-440D-9C3E-E04704629F99}", Mkv[] = L"{90000005-E965-440D-9C3E-E04704629F99}",
-                  Avi[] = L"{80000004-E965-440D-9C3E-E04704629F99}";
+                  Mov[] = L"{A0000001-E965-440D-9C3E-E04704629F99}", Avi[] = L"{80000004-E965-440D-9C3E-E04704629F99}";
 
 // A picture with a red corner at its upper left. It turns white when a beep sets in, near the start and near the end.
 constexpr char TestPicture[] = "-f lavfi -i \"color=0x204060:s=96x80:r=25:d=1.6,drawbox=w=48:h=40:c=red:t=fill,"
@@ -110,14 +110,16 @@ constexpr SourceRow Sources[] = {
      .options = "-map 0 -map 1 -map 2 -c:v libx264 -c:a:0 ac3 -c:a:1 flac -metadata:s:a:0 language=ger -metadata:s:a:1 "
                 "language=fre",
      .more = "aac aac",
-     .languages = "deu fra"},
+     .languages = "deu fra",
+     .languagesInMkv = "ger fre"},
     {.name = "texts.mkv",
      .options =
          "-map 0 -map 1 -map 3 -map 3 -c:v libx264 -c:s:0 srt -c:s:1 ass -metadata:s:s:0 language=ger -metadata:s:s:1 "
          "language=ita",
      .more = "aac mov_text mov_text",
      .moreInMkv = "aac subrip ass",
-     .languages = "und deu ita"},
+     .languages = "und deu ita",
+     .languagesInMkv = "und ger ita"},
     {.name = "pictures.mkv",
      .options =
          "-map 0 -map 1 -map 4 -map 3 -c:v libx264 -c:s:0 copy -c:s:1 srt -metadata:s:s:0 language=ger -metadata:s:s:1 "
@@ -125,7 +127,7 @@ constexpr SourceRow Sources[] = {
      .more = "aac mov_text",
      .moreInMkv = "aac hdmv_pgs_subtitle subrip",
      .languages = "und ita",
-     .languagesInMkv = "und deu ita"},
+     .languagesInMkv = "und ger ita"},
 };
 struct TargetRow
 {
@@ -191,6 +193,7 @@ TEST(VideoTargets, TakeEverySource)
             const char* const more = isMkv && source.moreInMkv ? source.moreInMkv : source.more;
             EXPECT_EQ(film.codecs, target.codec + std::string(*more ? " " : "") + more);
             EXPECT_EQ(film.languages, isMkv && source.languagesInMkv ? source.languagesInMkv : source.languages);
+            EXPECT_FALSE(film.showsTexts);
             ASSERT_EQ(film.pictures.size(), source.pictures);
             const Picture& first = film.pictures.front();
             EXPECT_EQ(first.width, source.width);
@@ -223,7 +226,8 @@ TEST(VideoTargets, FollowProfileAndOptions)
     folder.Make("stream.ts", std::string(TestPicture) + Sound + "-c:v libx264 -c:a aac");
     // The two fields of a picture show different things.
     folder.Make("fields.mkv", "-f lavfi -i color=black:s=96x80:r=50:d=1 -vf \"drawbox=c=white:t=fill:enable="
-                              "'mod(n,2)',interlace=lowpass=0,setfield=tff\" -c:v libx264 -x264-params tff=1 -qp 4");
+                              "'mod(n,2)',interlace=scan=bff:lowpass=0\" -c:v libx264 -x264-params bff=1 -qp 4");
+    folder.Make("untold.avi", "-i '" + folder.Path("fields.mkv") + "' -c:v mpeg4 -flags +ildct -qscale 1");
 
     // Players take the colours of a large picture for others than those of a small one, where the file doesn't tell.
     folder.Make("large.mkv", std::string(TestPicture) + "-vf scale=1280:720:out_color_matrix=bt709,setsar=1 "
@@ -328,7 +332,15 @@ TEST(VideoTargets, FollowProfileAndOptions)
          .check =
              [&](const Film& film) {
                  EXPECT_TRUE(film.pictures[0].isInterlaced);
+                 EXPECT_EQ(film.fieldOrder, AV_FIELD_BB);
                  EXPECT_GT(contrast(film), 200);
+             }},
+        {.name = "untold.mp4", // that it is interlaced, before the pictures come
+         .source = "untold.avi",
+         .check =
+             [&](const Film& film) {
+                 EXPECT_FALSE(film.pictures[0].isInterlaced);
+                 EXPECT_LT(contrast(film), 20);
              }},
         {.name = "deinterlaced.mp4",
          .source = "fields.mkv",
@@ -398,7 +410,7 @@ TEST(VideoTargets, FollowProfileAndOptions)
          .check =
              [&](const Film& film) {
                  EXPECT_EQ(film.codecs, "h264 aac aac subrip");
-                 EXPECT_EQ(film.languages, "deu fra spa");
+                 EXPECT_EQ(film.languages, "ger fre spa");
                  ASSERT_EQ(film.texts.size(), 1u);
                  EXPECT_EQ(film.texts[0].second, "####");
                  EXPECT_NEAR(film.texts[0].first, film.Flashes()[0], 0.01);
@@ -445,8 +457,8 @@ TEST(VideoTargets, FollowProfileAndOptions)
              [&](Conversions& conversions, LONG file) {
                  conversions.Option<IKMTranscoderOptionUseItem>(KMT_OPTION_USEITEM, {file, 1})->SetUseItem(0);
              },
-         .check = [&](const Film& film) { EXPECT_EQ(film.languages, "fra"); }},
-        {.name = "other_order.mp4",
+         .check = [&](const Film& film) { EXPECT_EQ(film.languages, "fre"); }},
+        {.name = "other_order.mov",
          .prepare =
              [&](Conversions& conversions, LONG file) {
                  conversions.Option<IKMTranscoderOptionSetOrder>(KMT_OPTION_SETORDER, {file, 1})->SetOrder(5);
@@ -458,7 +470,10 @@ TEST(VideoTargets, FollowProfileAndOptions)
     {
         const auto file = static_cast<LONG>(&row - cases);
         const std::string_view name = row.name;
-        const wchar_t* const container = name.ends_with("mkv") ? Mkv : name.ends_with("avi") ? Avi : Mp4;
+        const wchar_t* const container = name.ends_with("mkv")   ? Mkv
+                                         : name.ends_with("avi") ? Avi
+                                         : name.ends_with("mov") ? Mov
+                                                                 : Mp4;
         ASSERT_EQ(conversions.Add(folder.WidePath(row.source), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
                                   folder.WidePath(row.name),
                                   AsSource + Conversions::Settings{{General::KDProfileType, container}} + row.settings),

@@ -276,6 +276,9 @@ PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const ch
     plan.encoder.codesFields = mayCodeFields && source.fieldOrder != AV_FIELD_PROGRESSIVE &&
                                plan.steps.deinterlace == KaDeinterlace_Weave &&
                                (row.codec == AV_CODEC_ID_H264 || row.codec == AV_CODEC_ID_MPEG4);
+    // The source may not have told that it is interlaced, or not from the start.
+    if (!plan.encoder.codesFields && !deinterlacer.Number("video.deinterlace"))
+        plan.steps.deinterlace = KaDeinterlace_InterpolateAdaptive;
 
     AddCrop(source, plan);
     AddSize(source, container, plan);

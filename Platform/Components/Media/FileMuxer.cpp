@@ -1,6 +1,7 @@
 #include "FileMuxer.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace Media
 {
@@ -26,6 +27,86 @@ constexpr OptionRow Options[] = {
     {"mp3", false, "id3v2_version", "0"},
     {"mp3", false, "write_xing", "0"},
 };
+
+// Matroska names these languages by the older ones of two codes.
+constexpr struct
+{
+    std::string_view code, older;
+} OlderLanguages[] = {
+    {"bod", "tib"}, {"ces", "cze"}, {"cym", "wel"}, {"deu", "ger"}, {"ell", "gre"}, {"eus", "baq"}, {"fas", "per"},
+    {"fra", "fre"}, {"hye", "arm"}, {"isl", "ice"}, {"kat", "geo"}, {"mkd", "mac"}, {"mri", "mao"}, {"msa", "may"},
+    {"mya", "bur"}, {"nld", "dut"}, {"ron", "rum"}, {"slk", "slo"}, {"sqi", "alb"}, {"zho", "chi"},
+};
+std::string GetLanguageFor(std::string_view container, const std::string& language)
+{
+    const auto* const row =
+        std::ranges::find(OlderLanguages, language, &std::remove_cvref_t<decltype(*OlderLanguages)>::code);
+    return container == "matroska" && row != std::end(OlderLanguages) ? std::string(row->older) : language;
+}
+
+// Boxes of MP4 and its family, one behind the other: take(type, end) finds the reader behind the head of each.
+template <class Take> void ForEachBox(AVIOContext& in, int64_t end, const Take& take)
+{
+    constexpr int HeadSize = 8;
+    for (int64_t next = avio_tell(&in); next + HeadSize <= end && !in.error; avio_seek(&in, next, SEEK_SET))
+    {
+        int64_t size = avio_rb32(&in);
+        const unsigned type = avio_rl32(&in);
+        if (size == 1)
+            size = static_cast<int64_t>(avio_rb64(&in));
+        if (size < HeadSize || size > end - next)
+            return;
+        next += size;
+        take(type, next);
+    }
+}
+
+// What the library can't say in track headers: in MOV most languages, in all of them that subtitles wait until somebody
+// asks for them.
+void CorrectTracks(const AVFormatContext& file, AVIOContext& in)
+{
+    AVIOContext& out = *file.pb;
+    const AVStream* stream = nullptr; // of the present track
+    const std::function<void(unsigned, int64_t)> take = [&](unsigned type, int64_t end) {
+        const int64_t begin = avio_tell(&in);
+        const bool isLong =
+            type == MKTAG('t', 'k', 'h', 'd') || type == MKTAG('m', 'd', 'h', 'd') ? avio_r8(&in) : false;
+        const int64_t behindTimes = begin + (isLong ? 20 : 12);
+        switch (type)
+        {
+        case MKTAG('m', 'o', 'o', 'v'):
+        case MKTAG('t', 'r', 'a', 'k'):
+        case MKTAG('m', 'd', 'i', 'a'):
+            ForEachBox(in, end, take);
+            break;
+        case MKTAG('t', 'k', 'h', 'd'): {
+            const unsigned flags = avio_rb24(&in);
+            avio_seek(&in, behindTimes, SEEK_SET);
+            const unsigned number = avio_rb32(&in) - 1;
+            stream = number < file.nb_streams ? file.streams[number] : nullptr;
+            if (!stream || stream->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE)
+                break;
+            avio_seek(&out, begin + 1, SEEK_SET);
+            avio_wb24(&out, flags & ~1U);
+            break;
+        }
+        case MKTAG('m', 'd', 'h', 'd'): {
+            const AVDictionaryEntry* const entry =
+                stream ? av_dict_get(stream->metadata, "language", nullptr, 0) : nullptr;
+            const std::string_view language = entry ? entry->value : "";
+            if (language.size() != 3 || !std::ranges::all_of(language, [](char c) { return c >= 'a' && c <= 'z'; }))
+                break;
+            avio_seek(&out, behindTimes + (isLong ? 12 : 8), SEEK_SET);
+            avio_wb16(&out, (language[0] - 0x60U) << 10 | (language[1] - 0x60U) << 5 | (language[2] - 0x60U));
+            break;
+        }
+        default:
+            break;
+        }
+    };
+    ForEachBox(in, std::numeric_limits<int64_t>::max(), take);
+    avio_flush(&out);
+}
 } // namespace
 
 HRESULT FileMuxer::Create(const char* container, AVIOContext* io, bool canSeek, std::function<IoPtr()> readBack)
@@ -75,7 +156,7 @@ HRESULT FileMuxer::AddStream(const AVCodecParameters& parameters, AVRational tim
             added->codecpar->codec_tag = 0; // the container's own
         added->time_base = timeBase;
         if (!language.empty())
-            av_dict_set(&added->metadata, "language", language.c_str(), 0);
+            av_dict_set(&added->metadata, "language", GetLanguageFor(m_context->oformat->name, language).c_str(), 0);
         if (!name.empty())
             av_dict_set(&added->metadata, "title", name.c_str(), 0);
         if (!name.empty() && HasFlags()) // where players look in MP4 and its family
@@ -145,9 +226,13 @@ HRESULT FileMuxer::Finish(bool inHurry)
     if (!m_context)
         return S_OK;
     const HRESULT hr = WriteHeader();
-    if (inHurry && HasFlags())
+    const bool hasBoxes = HasFlags();
+    if (inHurry && hasBoxes)
         av_opt_set(m_context->priv_data, "movflags", "-faststart", 0);
     const int code = SUCCEEDED(hr) ? av_write_trailer(m_context.get()) : 0;
+    const IoPtr written = SUCCEEDED(hr) && code >= 0 && m_readBack && hasBoxes ? m_readBack() : nullptr;
+    if (written)
+        CorrectTracks(*m_context, *written);
     Close();
     return FAILED(hr) ? hr : code < 0 ? HResultFromAv(code) : S_OK;
 }

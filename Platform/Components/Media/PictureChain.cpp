@@ -44,8 +44,10 @@ private:
     std::string m_text;
 };
 
-void AddDeinterlacer(Description& filters, const PictureSteps& steps)
+void AddDeinterlacer(Description& filters, const PictureSteps& steps, const PictureFormat& source)
 {
+    if (steps.isMarkedOnly && source.fieldOrder == AV_FIELD_PROGRESSIVE)
+        return;
     const int marked = steps.isMarkedOnly;
     switch (steps.deinterlace)
     {
@@ -136,7 +138,7 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
         height = crop.bottom - crop.top;
         filters.Add("crop=%d:%d:%d:%d", width, height, crop.left, crop.top);
     }
-    AddDeinterlacer(filters, steps);
+    AddDeinterlacer(filters, steps, source);
     AddSize(filters, steps, width, height, aspect);
     if (steps.frameRate.num > 0 && steps.frameRate.den > 0)
         filters.Add(steps.isInterpolated ? "framerate=fps=%d/%d" : "fps=%d/%d", steps.frameRate.num,
@@ -343,9 +345,13 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
         const AVRational aspect = OneIfNone(frame->sample_aspect_ratio);
         const auto pixelFormat = static_cast<AVPixelFormat>(frame->format);
         const bool isFullRange = HasHiddenRange(pixelFormat, frame->color_range);
+        // Also in a source that doesn't tell, or not yet: from the first such picture on there is a deinterlacer.
+        const bool isInterlaced = frame->interlaced_frame || m_source.fieldOrder != AV_FIELD_PROGRESSIVE;
         const bool isNew = frame->width != m_source.width || frame->height != m_source.height ||
                            pixelFormat != m_source.pixelFormat || isFullRange != m_source.isFullRange ||
-                           av_cmp_q(aspect, m_source.pixelAspect) != 0 || av_cmp_q(timeBase, m_source.timeBase) != 0;
+                           av_cmp_q(aspect, m_source.pixelAspect) != 0 || av_cmp_q(timeBase, m_source.timeBase) != 0 ||
+                           (isInterlaced && m_source.fieldOrder == AV_FIELD_PROGRESSIVE &&
+                            m_steps.deinterlace != KaDeinterlace_Weave && m_steps.isMarkedOnly);
         if (isNew)
         {
             const bool isFirst = m_source.width == 0;
@@ -356,6 +362,7 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
                 Put(nullptr, timeBase);
             m_source = {pixelFormat, frame->width, frame->height, aspect, m_sourceRate, timeBase};
             m_source.isFullRange = isFullRange;
+            m_source.fieldOrder = isInterlaced ? AV_FIELD_TT : AV_FIELD_PROGRESSIVE; // pictures tell which
             PictureFormat result;
             m_graph = Build(m_steps, m_source, &result);
             // Whoever takes the pictures has settled on the size of the first ones.
@@ -380,8 +387,8 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
             Give(std::move(same), timeBase);
             return S_OK;
         }
-        if (m_steps.deinterlace == KaDeinterlace_Blend)
-            SetBlending(!m_steps.isMarkedOnly || frame->interlaced_frame);
+        if (m_steps.deinterlace == KaDeinterlace_Blend && m_steps.isMarkedOnly && isInterlaced)
+            SetBlending(frame->interlaced_frame);
         const FramePtr picture(av_frame_clone(frame));
         if (!picture)
             throw std::bad_alloc();

@@ -222,6 +222,8 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
         const std::string name = codec->name, statistics = Utf8FromWide(settings.statistics);
         if (name == "libx265")
             addWords("log-level=none");
+        if (name == "libx264" && settings.codesFields) // the library tells it too late for the header of the pictures
+            addWords(format.fieldOrder == AV_FIELD_BB || format.fieldOrder == AV_FIELD_BT ? "bff=1" : "tff=1");
         if (settings.pass && name == "libx265")
             addWords(FormatNarrow("pass=%d:stats=", settings.pass) + Escape(statistics));
         else if (settings.pass && name == "libx264")

@@ -195,7 +195,9 @@ std::wstring GetLanguage(const AVDictionary* metadata)
     std::wstring language = GetText(metadata, "language");
     if (language == L"und" || language.size() < 2)
         return {};
-    return language.substr(0, language.find_first_of(L",-_")).substr(0, 3);
+    if (language == L"sve") // old MOV files count their languages: this is the library's word for Swedish
+        return L"swe";
+    return language.substr(0, language.find_first_of(L",-_ ")).substr(0, 3);
 }
 
 bool IsCover(const AVStream& stream)
