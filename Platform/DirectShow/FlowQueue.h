@@ -34,7 +34,7 @@ public:
 
 private:
     // Whatever the units are, so much memory holds them up too.
-    static constexpr size_t MaxBytes = 8 << 20;
+    static constexpr size_t MaxBytes = 1 << 20;
     bool IsFull() const { return m_items.size() >= m_maxUnits || (m_bytes >= MaxBytes && !m_items.empty()); }
 
     const size_t m_maxUnits;

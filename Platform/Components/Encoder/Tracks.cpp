@@ -66,7 +66,7 @@ HRESULT TrackTarget::Write(int stream, PacketPtr packet, AVRational timeBase)
 namespace
 {
 // -------------------------------------------------------------------------------------------------------- pictures
-constexpr size_t WaitingPictures = 2;
+constexpr size_t WaitingPictures = 1;
 constexpr std::chrono::seconds PatienceAtBreak{2};
 
 // The input's thread changes the pictures, one more encodes them.

@@ -3,10 +3,12 @@
 #include "Library.h"
 #include "PictureChain.h"
 
+#include <algorithm>
 #include <cmath>
 
 extern "C"
 {
+#include <libavutil/cpu.h>
 #include <libavutil/display.h>
 }
 
@@ -43,8 +45,9 @@ protected:
             m_codec = NewCodec(codec);
             Check(avcodec_parameters_to_context(m_codec.get(), stream.parameters.Get()));
             m_codec->pkt_timebase = stream.timeBase; // for cutting what the encoder put in front and behind
-            m_codec->thread_count =
-                m_kind == AVMEDIA_TYPE_VIDEO ? 0 : 1; // for sound, threads cost more than they bring
+            // Each thread holds pictures of its own, and what comes behind needs a processor too. For sound, threads
+            // cost more than they bring.
+            m_codec->thread_count = m_kind == AVMEDIA_TYPE_VIDEO ? std::clamp(av_cpu_count() - 1, 1, 15) : 1;
             Check(avcodec_open2(m_codec.get(), codec, nullptr));
             return S_OK;
         });
@@ -113,8 +116,7 @@ class AudioDecoder : public With<Decoder, IFallbackHandling>
 {
 public:
     AudioDecoder(IUnknown* outer, HRESULT*)
-        : With(L"Kavo Audio Decoder 2", outer, CLSID_KavoAudioDecoder2, AVMEDIA_TYPE_AUDIO,
-               {.queue = 64, .decodes = true})
+        : With(L"Kavo Audio Decoder 2", outer, CLSID_KavoAudioDecoder2, AVMEDIA_TYPE_AUDIO, {.decodes = true})
     {
     }
     HRESULT SetAbortOnMissingFallback(BOOL) override { return S_OK; }
@@ -182,7 +184,7 @@ public:
         const wchar_t* name;
     };
     VideoDecoder(IUnknown* outer, const Row& row)
-        : With(row.name, outer, row.clsid, AVMEDIA_TYPE_VIDEO, {.count = 2, .queue = 32, .decodes = true})
+        : With(row.name, outer, row.clsid, AVMEDIA_TYPE_VIDEO, {.count = 2, .decodes = true})
     {
     }
     // Decoding always runs on the processor: these settings are taken and have nothing to change.
@@ -321,7 +323,7 @@ private:
     bool m_hasData = false;
     AVRational m_frameRate{0, 1};
     AVRational m_aspect{0, 1}, m_firstAspect{0, 1}; // of the pixels: as described, as the first picture has it
-    int64_t m_next = AV_NOPTS_VALUE; // when the next picture should come
+    int64_t m_next = AV_NOPTS_VALUE;                // when the next picture should come
 };
 constexpr VideoDecoder::Row VideoDecoders[] = {
     {CLSID_KavoVideoDecoderNew, L"Kavo Video Decoder"},

@@ -69,7 +69,8 @@ void AddDeinterlacer(Description& filters, const PictureSteps& steps, const Pict
 }
 
 // width, height and pixelAspect: of the picture so far.
-void AddSize(Description& filters, const PictureSteps& steps, int width, int height, AVRational pixelAspect)
+void AddSize(Description& filters, const PictureSteps& steps, int width, int height, AVRational pixelAspect,
+             bool hasFields)
 {
     const bool hasSize = steps.width > 0 || steps.height > 0;
     const bool hasAspect = steps.aspectX > 0 && steps.aspectY > 0;
@@ -106,7 +107,8 @@ void AddSize(Description& filters, const PictureSteps& steps, int width, int hei
     if (innerWidth != width || innerHeight != height)
     {
         const auto method = std::min<size_t>(static_cast<size_t>(steps.method), std::size(Scalers) - 1);
-        filters.Add("scale=%d:%d:flags=%s:interl=-1", innerWidth, innerHeight, Scalers[method]);
+        // Fields are scaled by further scalers with threads of their own, so only where there are some.
+        filters.Add("scale=%d:%d:flags=%s:interl=%d", innerWidth, innerHeight, Scalers[method], hasFields ? -1 : 0);
     }
     if (innerWidth != outWidth || innerHeight != outHeight)
         filters.Add("pad=%d:%d:-1:-1", outWidth, outHeight);
@@ -139,7 +141,8 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
         filters.Add("crop=%d:%d:%d:%d", width, height, crop.left, crop.top);
     }
     AddDeinterlacer(filters, steps, source);
-    AddSize(filters, steps, width, height, aspect);
+    const bool hasFields = steps.deinterlace == KaDeinterlace_Weave && source.fieldOrder != AV_FIELD_PROGRESSIVE;
+    AddSize(filters, steps, width, height, aspect, hasFields);
     if (steps.frameRate.num > 0 && steps.frameRate.den > 0)
         filters.Add(steps.isInterpolated ? "framerate=fps=%d/%d" : "fps=%d/%d", steps.frameRate.num,
                     steps.frameRate.den);
@@ -345,13 +348,12 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
         const AVRational aspect = OneIfNone(frame->sample_aspect_ratio);
         const auto pixelFormat = static_cast<AVPixelFormat>(frame->format);
         const bool isFullRange = HasHiddenRange(pixelFormat, frame->color_range);
-        // Also in a source that doesn't tell, or not yet: from the first such picture on there is a deinterlacer.
+        // Also in a source that doesn't tell, or not yet: the first such picture changes what is done with all others.
         const bool isInterlaced = frame->interlaced_frame || m_source.fieldOrder != AV_FIELD_PROGRESSIVE;
         const bool isNew = frame->width != m_source.width || frame->height != m_source.height ||
                            pixelFormat != m_source.pixelFormat || isFullRange != m_source.isFullRange ||
                            av_cmp_q(aspect, m_source.pixelAspect) != 0 || av_cmp_q(timeBase, m_source.timeBase) != 0 ||
-                           (isInterlaced && m_source.fieldOrder == AV_FIELD_PROGRESSIVE &&
-                            m_steps.deinterlace != KaDeinterlace_Weave && m_steps.isMarkedOnly);
+                           (isInterlaced && m_source.fieldOrder == AV_FIELD_PROGRESSIVE);
         if (isNew)
         {
             const bool isFirst = m_source.width == 0;
