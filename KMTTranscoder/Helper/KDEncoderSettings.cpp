@@ -91,6 +91,7 @@ public:
             return;
         WriteUInt(family + ".max_gop_size", m_profileWrapper.GetMaxGopSize());
         WriteUInt(family + ".min_gop_size", m_profileWrapper.GetMinGopSize());
+        WriteUInt(family + ".max_consecutive_b_frames", m_profileWrapper.GetMaxConsecutiveBFrames());
         WriteUInt(family + ".system.number_threads", m_profileWrapper.GetThreads());
     }
     void WriteQuality(const std::string& family) const

@@ -103,6 +103,8 @@ private:
     void AddStream(const AVStream& stream)
     {
         const AVCodecParameters& parameters = *stream.codecpar;
+        if (parameters.codec_type == AVMEDIA_TYPE_DATA) // chapters
+            return;
         codecs += (codecs.empty() ? "" : " ") + std::string(avcodec_get_name(parameters.codec_id));
         if (parameters.codec_type != AVMEDIA_TYPE_VIDEO)
         {
@@ -123,6 +125,8 @@ private:
 
     void Decode(const AVStream& stream, AVPacket* packet)
     {
+        if (!m_decoders[stream.index])
+            return;
         AVCodecContext& decoder = *m_decoders[stream.index];
         if (decoder.codec_type == AVMEDIA_TYPE_SUBTITLE)
         {

@@ -233,6 +233,13 @@ TEST(VideoTargets, FollowProfileAndOptions)
     folder.Make("large.mkv", std::string(TestPicture) + "-vf scale=1280:720:out_color_matrix=bt709,setsar=1 "
                                                         "-frames:v 2 -c:v libx264 -preset ultrafast");
 
+    folder.Make("texts.mkv", std::string(TestPicture) + "-i '" + folder.Path("text.srt") + "' -c:v libx264 -c:s srt");
+    // Small enough for other colours than those that players expect when it stands upright.
+    folder.Make("lying.mp4", std::string(TestPicture) + "-vf scale=640:360,setsar=1 -frames:v 2 -c:v libx264");
+    folder.Make("turned.mp4", "-i '" + folder.Path("lying.mp4") + "' -c copy -metadata:s:v rotate=90");
+    folder.Make("red_fields.mkv", "-f lavfi -i \"color=0x808080:s=96x80:r=50:d=0.4,drawbox=c=red:t=fill:enable="
+                                  "'mod(n,2)'\" -vf interlace=lowpass=0 -c:v libx264 -x264-params tff=1 -qp 4");
+
     struct Case
     {
         const char* name;
@@ -285,6 +292,14 @@ TEST(VideoTargets, FollowProfileAndOptions)
                  ExpectColor(film.pictures[0].At(0.1, 0.1), Red);
                  ExpectColor(film.pictures[0].At(0.9, 0.9), Blue);
              }},
+        {.name = "upright.mp4",
+         .source = "turned.mp4",
+         .check =
+             [&](const Film& film) {
+                 EXPECT_EQ(film.pictures[0].height, 640);
+                 ExpectColor(film.pictures[0].At(0.2, 0.8), Red);
+                 ExpectColor(film.pictures[0].At(0.8, 0.2), Blue);
+             }},
         {.name = "rate12.mp4",
          .settings = {{Video::FrameRate, 12.5}},
          .check =
@@ -326,6 +341,24 @@ TEST(VideoTargets, FollowProfileAndOptions)
                      EXPECT_LT(i - last, 8u);
                  }
              }},
+        {.name = "b_pictures.mkv",
+         .settings = {{Video::BiPrediction, 1}, {Video::MaxConsecutiveBFrames, 4}},
+         .check =
+             [&](const Film& film) {
+                 std::string types;
+                 for (const Picture& picture : film.pictures)
+                     types += picture.type;
+                 EXPECT_NE(types.find("BBBB"), types.npos) << types;
+                 EXPECT_EQ(types.find("BBBBB"), types.npos) << types;
+             }},
+        {.name = "blocks.mkv",
+         .settings = {{Video::Encoding, L"Encoding.Video.Hevc"}, {Video::Deblocking, 0}},
+         .check =
+             [&](const Film&) { // the encoder notes its settings in the film
+                 std::ifstream file(folder.Path("blocks.mkv"), std::ios::binary);
+                 const std::string bytes(std::istreambuf_iterator<char>(file), {});
+                 EXPECT_NE(bytes.find(" no-deblock "), bytes.npos);
+             }},
         {.name = "fields.mp4",
          .source = "fields.mkv",
          .settings = {{Video::SignalType, L"SignalType.PassThrough"}},
@@ -361,6 +394,18 @@ TEST(VideoTargets, FollowProfileAndOptions)
                  EXPECT_EQ(film.pictures[0].width, 80);
                  EXPECT_EQ(film.pictures[0].height, 40);
                  ExpectColor(film.pictures[0].At(0.1, 0.1), Blue);
+             }},
+        {.name = "cropped_fields.mp4",
+         .source = "red_fields.mkv",
+         .settings = {{Video::SignalType, L"SignalType.Progressive"},
+                      {Video::Deinterlacing, L"Deinterlacing.InterpolateAdaptive"}},
+         .prepare =
+             [](Conversions& conversions, LONG file) {
+                 conversions.Option<IKMTranscoderOptionCrop>(KMT_OPTION_CROP, {file})->SetCropRect(2, 0, 0, 0);
+             },
+         .check =
+             [&](const Film& film) {
+                 ExpectColor(film.pictures[5].At(0.5, 0.5), {128, 128, 128});
              }},
         {.name = "marked.mp4",
          .prepare =
@@ -451,6 +496,21 @@ TEST(VideoTargets, FollowProfileAndOptions)
                  EXPECT_EQ(film.chapters[0].second, "One");
                  EXPECT_EQ(film.chapters[1].second, "Two");
                  EXPECT_NEAR(film.chapters[1].first, 1, 0.05);
+             }},
+        {.name = "middle.mp4",
+         .source = "texts.mkv",
+         .prepare =
+             [&](Conversions& conversions, LONG file) {
+                 conversions.Option<IKMTranscoderOptionRange>(KMT_OPTION_RANGE, {file})->SetRange(2'000'000, 8'000'000);
+                 conversions.Option<IKMTranscoderOptionChapters>(KMT_OPTION_CHAPTERS, {file})
+                     ->AddChapter(CComBSTR(L"Two"), CComBSTR(L""), 6'000'000, 0);
+             },
+         .check =
+             [&](const Film& film) {
+                 EXPECT_NEAR(film.length, 0.6, 0.05); // though the text stands longer
+                 ASSERT_EQ(film.chapters.size(), 2u);
+                 EXPECT_EQ(film.chapters[1].second, "Two");
+                 EXPECT_NEAR(film.chapters[1].first, 0.4, 0.01);
              }},
         {.name = "second_sound.mkv",
          .prepare =

@@ -17,6 +17,9 @@ struct FeatureRow
     AVCodecID codec;
     const char *key, *on, *off;
 };
+// The masks work at a bitrate only, the rest at a quality too.
+constexpr char PsychoVisualPicture[] = "lumi_mask=0.05:dark_mask=0.05:mbcmp=nsse";
+constexpr char PsychoVisualMacroBlock[] = "scplx_mask=0.1:p_mask=0.1:quantizer_noise_shaping=1";
 constexpr FeatureRow Features[] = {
     {AV_CODEC_ID_H264, "avc.features.cabac", "cabac=1", "cabac=0"},
     {AV_CODEC_ID_H264, "avc.features.EightEightTransform", "8x8dct=1", "8x8dct=0"},
@@ -25,16 +28,16 @@ constexpr FeatureRow Features[] = {
     {AV_CODEC_ID_H264, "avc.psychovisual_flags.picture_level", "psy=1", "psy=0"},
     {AV_CODEC_ID_H264, "avc.psychovisual_flags.macroblock_level", "aq-mode=1", "aq-mode=0"},
     {AV_CODEC_ID_HEVC, "hevc.features.weighted_prediction", "weightp=1:weightb=1", "weightp=0:weightb=0"},
-    {AV_CODEC_ID_HEVC, "hevc.features.deblocking", "", "deblock=0"},
+    {AV_CODEC_ID_HEVC, "hevc.features.deblocking", "", "no-deblock=1"},
     {AV_CODEC_ID_MPEG4, "mpeg4.features.4mv", "flags=+mv4", ""},
     {AV_CODEC_ID_MPEG4, "mpeg4.features.quarter_pixel", "flags=+qpel", ""},
     {AV_CODEC_ID_MPEG4, "mpeg4.mpeg_quantization", "mpeg_quant=1", ""},
-    {AV_CODEC_ID_MPEG4, "mpeg4.psychovisual_flags.picture", "lumi_mask=0.05:dark_mask=0.05", ""},
-    {AV_CODEC_ID_MPEG4, "mpeg4.psychovisual_flags.macroblock", "scplx_mask=0.1:p_mask=0.1", ""},
+    {AV_CODEC_ID_MPEG4, "mpeg4.psychovisual_flags.picture", PsychoVisualPicture, ""},
+    {AV_CODEC_ID_MPEG4, "mpeg4.psychovisual_flags.macroblock", PsychoVisualMacroBlock, ""},
     {AV_CODEC_ID_H263P, "mpeg4.features.4mv", "flags=+mv4", ""},
     {AV_CODEC_ID_H263P, "mpeg4.features.unrestricted_motion_vectors", "umv=1", ""},
-    {AV_CODEC_ID_H263P, "mpeg4.psychovisual_flags.picture", "lumi_mask=0.05:dark_mask=0.05", ""},
-    {AV_CODEC_ID_H263P, "mpeg4.psychovisual_flags.macroblock", "scplx_mask=0.1:p_mask=0.1", ""},
+    {AV_CODEC_ID_H263P, "mpeg4.psychovisual_flags.picture", PsychoVisualPicture, ""},
+    {AV_CODEC_ID_H263P, "mpeg4.psychovisual_flags.macroblock", PsychoVisualMacroBlock, ""},
 };
 } // namespace
 

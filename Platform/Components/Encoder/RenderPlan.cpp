@@ -155,6 +155,10 @@ void RenderPlan::AddCrop(const Media::PictureFormat& source, PicturePlan& plan) 
                       group.Number("video.crop.rect.right"), group.Number("video.crop.rect.bottom")};
     if (wanted.left >= wanted.right || wanted.top >= wanted.bottom || !IntersectRect(&plan.steps.crop, &wanted, &all))
         AtlThrow(E_INVALIDARG);
+    // Fields keep their lines, and every second line of each its colours.
+    RECT& crop = plan.steps.crop;
+    if (const LONG top = (crop.top + 3) / 4 * 4; plan.encoder.codesFields && top < crop.bottom)
+        crop.top = top;
 }
 
 void RenderPlan::AddSize(const Media::PictureFormat& source, const char* container, PicturePlan& plan) const

@@ -238,7 +238,8 @@ protected:
     {
         Begin();
         Track* const track = m_tracks[static_cast<size_t>(input)].get();
-        const HRESULT hr = track ? track->Put(std::move(unit)) : S_FALSE;
+        const bool isThere = GetKind(InputStream(input)) != StreamKind::Subtitle || CutSubtitle(unit);
+        const HRESULT hr = !track ? S_FALSE : isThere ? track->Put(std::move(unit)) : S_OK;
         return FAILED(hr) ? Explain(hr) : hr;
     }
     HRESULT OnInputEnd(int input) override
@@ -309,6 +310,16 @@ private:
         if (SUCCEEDED(QueryInterface(IMediaSeeking::iid, reinterpret_cast<void**>(&seeking))))
             seeking->GetDuration(&duration);
         return std::max<REFERENCE_TIME>(0, std::min(duration, SegmentStop()) - SegmentStart());
+    }
+
+    // Pictures and sounds are cut to the range before they come here. False when nothing is left.
+    bool CutSubtitle(MediaUnit& unit) const
+    {
+        const REFERENCE_TIME length = SegmentStop() == INT64_MAX ? INT64_MAX : SegmentStop() - SegmentStart();
+        const REFERENCE_TIME start = unit.Start();
+        if (unit.packet && start != NoMediaTime && start < length && unit.End() > length)
+            unit.packet->duration = FromMediaTime(length - start, unit.timeBase);
+        return start == NoMediaTime || start < length;
     }
 
     // What the profile has no room for stays without a track.

@@ -242,6 +242,14 @@ protected:
         }
         MediaStream decoded = VideoStream(width, height, aspect, stream.frameRate, interlace);
         CopyColors(parameters, *decoded.parameters);
+        // Players go by the size where nobody tells the colours: it is the stored one that counts.
+        if (width != parameters.width && parameters.color_space == AVCOL_SPC_UNSPECIFIED)
+        {
+            const PictureColors usual = GetUsualColors(parameters.width, parameters.height);
+            decoded.parameters->color_primaries = usual.primaries;
+            decoded.parameters->color_trc = usual.transfer;
+            decoded.parameters->color_space = usual.matrix;
+        }
         return {std::move(decoded)};
     }
     HRESULT OnStart() override

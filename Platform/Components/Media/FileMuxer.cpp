@@ -180,6 +180,9 @@ bool FileMuxer::Knows(unsigned code, AVCodecID codec) const
 HRESULT FileMuxer::AddChapter(REFERENCE_TIME start, REFERENCE_TIME end, const std::string& name)
 {
     return Guarded([&] {
+        // In MP4 and its family chapters are a track, which begins with the file.
+        if (!m_context->nb_chapters && start > 0 && HasFlags())
+            AddChapter(0, start, "");
         auto* chapter = static_cast<AVChapter*>(av_mallocz(sizeof(AVChapter)));
         if (!chapter)
             throw std::bad_alloc();

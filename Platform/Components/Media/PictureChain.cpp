@@ -130,6 +130,7 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
     }
     else if (steps.rotation == 180)
         filters.Add("hflip,vflip");
+    AddDeinterlacer(filters, steps, source); // while lines and colours still belong to the fields that they came with
     if (!IsRectEmpty(&steps.crop))
     {
         const RECT all{0, 0, width, height};
@@ -140,7 +141,6 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
         height = crop.bottom - crop.top;
         filters.Add("crop=%d:%d:%d:%d", width, height, crop.left, crop.top);
     }
-    AddDeinterlacer(filters, steps, source);
     const bool hasFields = steps.deinterlace == KaDeinterlace_Weave && source.fieldOrder != AV_FIELD_PROGRESSIVE;
     AddSize(filters, steps, width, height, aspect, hasFields);
     if (steps.frameRate.num > 0 && steps.frameRate.den > 0)

@@ -45,9 +45,9 @@ PictureColors GetUsualColors(int width, int height);
 struct PictureSteps
 {
     int rotation = 0; // clockwise: 0, 90, 180, 270
-    RECT crop{};      // edges in source pixels; empty: everything
     KaDeinterlaceMethod deinterlace = KaDeinterlace_Weave;
     bool isMarkedOnly = true; // leaves pictures alone that aren't marked as interlaced
+    RECT crop{};              // edges in source pixels; empty: everything
 
     int width = 0, height = 0;     // 0: as they are then
     LONG aspectX = 0, aspectY = 0; // of the display; 0: width to height, or as it is then

@@ -224,6 +224,8 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
             addWords("log-level=none");
         if (name == "libx264" && settings.codesFields) // the library tells it too late for the header of the pictures
             addWords(format.fieldOrder == AV_FIELD_BB || format.fieldOrder == AV_FIELD_BT ? "bff=1" : "tff=1");
+        if (name == "libx265" && settings.threads) // beside those that count pictures
+            addWords(FormatNarrow("pools=%d", settings.threads));
         if (settings.pass && name == "libx265")
             addWords(FormatNarrow("pass=%d:stats=", settings.pass) + Escape(statistics));
         else if (settings.pass && name == "libx264")
