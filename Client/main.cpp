@@ -173,7 +173,7 @@ std::wstring ErrorText(KMT_Error code)
     case KMT_Error_NotValidTarget:
         return L"the target can't be written";
     case KMT_Error_NotEnoughSpace:
-        return L"there is not enough space for the target";
+        return L"there is not enough disk space";
     case KMT_Error_BuildEncoderGraph:
         return L"the source can't be converted to this format";
     case KMT_Error_ComponentMissing:

@@ -445,6 +445,11 @@ HRESULT CKMItemProcessorDirectShow::HandleErrorAbort(HRESULT hrError)
     case static_cast<ULONG>(E_OUTOFMEMORY):
         m_pProgress->SetErrorCode(OutOfMemoryError);
         return E_FAIL;
+    case static_cast<ULONG>(STG_E_MEDIUMFULL): // that of the target, or of the temporary files
+    case static_cast<ULONG>(HRESULT_FROM_WIN32(ERROR_DISK_FULL)):
+    case static_cast<ULONG>(HRESULT_FROM_WIN32(ERROR_HANDLE_DISK_FULL)):
+        m_pProgress->SetErrorCode(KMT_Error_NotEnoughSpace);
+        return E_FAIL;
     default:
         return E_FAIL;
     }

@@ -6,7 +6,10 @@
 #include "Support/MediaGraph.h"
 
 #include <algorithm>
+#include <csignal>
 #include <memory>
+
+#include <sys/resource.h>
 
 namespace
 {
@@ -583,6 +586,31 @@ TEST(VideoTargets, MakeTheBestOfDamagedFilms)
         } // ends when the job has cleaned up
         EXPECT_EQ(std::filesystem::remove(folder.Path("target.mp4")), std::string_view(row.result) == "Finished");
     }
+}
+
+// Between two passes there is a temporary file, whose disk may be another one than the target's.
+TEST(VideoTargets, TellThatTemporaryFilesHaveNoRoom)
+{
+    const MediaFolder folder;
+    folder.Make("film.mkv", std::string(TestPicture) + "-c:v libx264");
+    Conversions conversions;
+    for (const wchar_t* const encoding : {L"Encoding.Video.Avc", L"Encoding.Video.Hevc", L"Encoding.Video.Mpeg4"})
+        ASSERT_EQ(conversions.Add(folder.WidePath("film.mkv"), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                                  folder.WidePath(Utf8FromWide(encoding) + ".mp4"),
+                                  AsSource + Conversions::Settings{{Video::Encoding, encoding},
+                                                                   {Video::BitrateMode, L"BitrateMode.Average"},
+                                                                   {Video::Bitrate, 100000},
+                                                                   {General::EncodingPass, 2}}),
+                  S_OK);
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit full{100, before.rlim_max};
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &full);
+    conversions.Start();
+    EXPECT_EQ(conversions.Wait(), std::vector<std::string>(3, "Failed " + std::to_string(KMT_Error_NotEnoughSpace)));
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, handler);
 }
 
 // What was there before is there again, and nothing else.

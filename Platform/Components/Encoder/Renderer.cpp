@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 
 #include <unistd.h>
 
@@ -108,9 +109,20 @@ public:
         std::string path = (std::filesystem::temp_directory_path() / "encoderXXXXXX").string();
         const int file = mkstemp(path.data());
         if (file < 0)
-            AtlThrow(HRESULT_FROM_WIN32(ERROR_ACCESS_DENIED));
+            AtlThrow(HRESULT_FROM_WIN32(ErrorFromErrno(errno)));
         close(file);
         m_path = WideFromUtf8(path);
+    }
+    // Encoders don't tell why they couldn't write, and not always that they couldn't.
+    HRESULT CheckSpace() const
+    {
+        if (m_path.empty())
+            return S_OK;
+        const std::string path = Utf8FromWide(m_path) + ".space";
+        std::ofstream file(path);
+        file << std::string(0x1000, ' ') << std::flush;
+        unlink(path.c_str());
+        return file ? S_OK : HRESULT_FROM_WIN32(ERROR_DISK_FULL);
     }
     void Remove()
     {
@@ -251,6 +263,8 @@ protected:
     }
     HRESULT Finish() override
     {
+        if (m_plan->Mode() == KDRateControl_TwoPassFirst)
+            return m_statistics.CheckSpace();
         const HRESULT hr = m_muxer.Finish();
         const HRESULT written = m_target.Finish();
         return FAILED(written) ? written : hr;
@@ -390,10 +404,11 @@ private:
                                layout.nb_channels, layout.order == AV_CHANNEL_ORDER_NATIVE ? layout.u.mask : 0},
                               bits);
     }
-    // The file knows more than whoever writes into it.
+    // The files know more than whoever writes into them.
     HRESULT Explain(HRESULT hr)
     {
-        const HRESULT written = m_target.Result();
+        const bool isFirst = m_plan->Mode() == KDRateControl_TwoPassFirst;
+        const HRESULT written = isFirst ? m_statistics.CheckSpace() : m_target.Result();
         return FAILED(written) ? written : hr;
     }
 
