@@ -42,16 +42,44 @@ static std::vector<CComPtr<IPin>> GetConnectedInputs(IBaseFilter* filter)
     return inputs;
 }
 
+static CComPtr<IBaseFilter> GetFilter(IPin* pin)
+{
+    PIN_INFO info{};
+    CComPtr<IBaseFilter> filter;
+    if (SUCCEEDED(pin->QueryPinInfo(&info)))
+        filter.Attach(info.pFilter);
+    return filter;
+}
+
+std::wstring FindSourceName(IPin* input)
+{
+    CComPtr<IPin> at(input), peer;
+    while (SUCCEEDED(at->ConnectedTo(&peer)))
+    {
+        const WCHAR* name = nullptr;
+        if (const CComQIPtr<KavoDigital::IKDLanguage> texts(peer);
+            texts && SUCCEEDED(texts->GetLanguage(nullptr, &name)))
+            return name ? name : L"";
+        const CComPtr<IBaseFilter> filter = GetFilter(peer);
+        const auto inputs = filter ? GetConnectedInputs(filter) : std::vector<CComPtr<IPin>>();
+        if (inputs.size() != 1)
+            break;
+        at = inputs[0];
+        peer.Release();
+    }
+    return {};
+}
+
 // The filters without inputs from which a pin's data come.
 static void FindSources(IPin* input, std::set<IUnknown*>& sources, int depth = 0)
 {
     constexpr int maxDepth = 100;
     CComPtr<IPin> peer;
-    PIN_INFO info{};
-    if (depth > maxDepth || FAILED(input->ConnectedTo(&peer)) || FAILED(peer->QueryPinInfo(&info)))
+    if (depth > maxDepth || FAILED(input->ConnectedTo(&peer)))
         return;
-    CComPtr<IBaseFilter> filter;
-    filter.Attach(info.pFilter);
+    const CComPtr<IBaseFilter> filter = GetFilter(peer);
+    if (!filter)
+        return;
     const auto inputs = GetConnectedInputs(filter);
     if (inputs.empty())
         sources.insert(filter);
@@ -242,9 +270,7 @@ void CMediaInput::End()
     if (--state.open > 0)
         return;
     const bool isEmpty = m_options.needsData && !state.hasData;
-    hr = isCut()   ? S_OK
-         : isEmpty ? HRESULT_FROM_WIN32(ERROR_INVALID_DATA)
-                   : Guarded([&] { return m_filter.Finish(); });
+    hr = isCut() ? S_OK : isEmpty ? HRESULT_FROM_WIN32(ERROR_INVALID_DATA) : Guarded([&] { return m_filter.Finish(); });
     if (FAILED(hr))
         state.Fail(m_filter, hr);
     if (!state.isBrokenOff)

@@ -14,6 +14,9 @@ struct PinTexts
     std::wstring language, name;
 };
 
+// How the source calls the stream that comes to an input, through the filters between; empty: no name.
+std::wstring FindSourceName(IPin* input);
+
 class CMediaInput final : public CBaseInputPin, public KavoDigital::IKDLanguage
 {
 public:

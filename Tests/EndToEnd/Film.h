@@ -90,6 +90,7 @@ public:
 
     std::string codecs;      // "h264 aac aac"
     std::string languages;   // of sounds and subtitles: "deu fra"
+    std::string names;       // of the same
     bool showsTexts = false; // without being asked
     double length = 0, aspect = 0;
     AVFieldOrder fieldOrder = AV_FIELD_UNKNOWN; // by the headers
@@ -110,6 +111,8 @@ private:
         {
             const AVDictionaryEntry* const entry = av_dict_get(stream.metadata, "language", nullptr, 0);
             languages += (languages.empty() ? "" : " ") + std::string(entry ? entry->value : "und");
+            const AVDictionaryEntry* const name = av_dict_get(stream.metadata, "title", nullptr, 0);
+            names += name ? name->value : "";
         }
         else
             fieldOrder = parameters.field_order;

@@ -223,7 +223,7 @@ TEST(VideoTargets, FollowProfileAndOptions)
     folder.Make("mark.png", "-f lavfi -i color=0x00ff00:s=8x8 -frames:v 1");
     folder.Make("film.mkv", std::string(TestPicture) + Sound + Sound +
                                 "-map 0 -map 1 -map 2 -c:v libx264 -qp 4 -metadata:s:a:0 language=ger "
-                                "-metadata:s:a:1 language=fre");
+                                "-metadata:s:a:1 language=fre -metadata:s:a:1 title=Comments");
     folder.Make("noise.mkv", std::string(TestPicture) + "-vf noise=alls=12:allf=t -c:v libx264 -qp 4");
     // With a single key picture, and without an index.
     folder.Make("stream.ts", std::string(TestPicture) + Sound + "-c:v libx264 -c:a aac");
@@ -520,7 +520,11 @@ TEST(VideoTargets, FollowProfileAndOptions)
              [&](Conversions& conversions, LONG file) {
                  conversions.Option<IKMTranscoderOptionUseItem>(KMT_OPTION_USEITEM, {file, 1})->SetUseItem(0);
              },
-         .check = [&](const Film& film) { EXPECT_EQ(film.languages, "fre"); }},
+         .check =
+             [&](const Film& film) {
+                 EXPECT_EQ(film.languages, "fre");
+                 EXPECT_EQ(film.names, "Comments");
+             }},
         {.name = "other_order.mov",
          .prepare =
              [&](Conversions& conversions, LONG file) {

@@ -4,6 +4,7 @@
 
 #include "Components/Media/Component.h"
 #include "Components/Media/FileTarget.h"
+#include "DirectShow/MediaInput.h"
 #include "DirectShow/Objects.h"
 #include "DirectShow/Seeking.h"
 
@@ -362,21 +363,29 @@ private:
                 break;
             case StreamKind::Sound:
                 if (sounds++ < plan.GetSoundLimit())
-                    track = MakeSoundTrack(*m_file, PlanSound(plan, sounds - 1, stream), InputLanguage(i));
+                    track = MakeSoundTrack(*m_file, PlanSound(plan, sounds - 1, stream), GetTexts(i));
                 break;
             case StreamKind::CodedSound:
                 if (sounds++ < plan.GetSoundLimit())
                     track = MakeCodedSoundTrack(*m_file, stream, m_container, PlanSound(plan, sounds - 1, stream),
-                                                InputLanguage(i));
+                                                GetTexts(i));
                 break;
             case StreamKind::Subtitle:
                 if (subtitles++ < plan.GetSubpictureLimit())
-                    track = MakeSubtitleTrack(*m_file, stream, m_container, InputLanguage(i));
+                    track = MakeSubtitleTrack(*m_file, stream, m_container, GetTexts(i));
                 break;
             default:
                 break;
             }
         }
+    }
+    // A name that repeats the language is none: then the source's own stays.
+    TrackTexts GetTexts(int input)
+    {
+        TrackTexts texts = InputLanguage(input);
+        if (texts.second == texts.first)
+            texts.second = FindSourceName(GetPin(input));
+        return texts;
     }
     PicturePlan PlanPicture(const MediaStream& stream)
     {

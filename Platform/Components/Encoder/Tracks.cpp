@@ -23,8 +23,7 @@ HRESULT TrackTarget::AddStream(const AVCodecParameters& parameters, AVRational t
     if (!m_muxer)
         return S_OK;
     const auto& [language, name] = texts;
-    const HRESULT hr = m_muxer->AddStream(parameters, timeBase, stream, Utf8FromWide(language),
-                                          name == language ? std::string() : Utf8FromWide(name));
+    const HRESULT hr = m_muxer->AddStream(parameters, timeBase, stream, Utf8FromWide(language), Utf8FromWide(name));
     if (FAILED(hr))
         return hr;
     // Players begin with the first of each kind; subtitles wait until somebody asks for them.
