@@ -53,6 +53,27 @@ constexpr OutputType outputTypes[] = {
      {L"Encoding.Video.Mpeg4", L"Encoding.Audio.Mp3"}},
 };
 
+// What people expect of a film unless they ask for something else.
+constexpr std::pair<const wchar_t*, const wchar_t*> filmSettings[] = {
+    // As the source.
+    {KMTVideoProperty::Width, L"0"},
+    {KMTVideoProperty::Height, L"0"},
+    {KMTVideoProperty::FrameRate, L"0"},
+    // Browsers and phones show interlaced pictures with combs.
+    {KMTVideoProperty::SignalType, L"SignalType.Progressive"},
+    {KMTVideoProperty::Deinterlacing, L"Deinterlacing.InterpolateAdaptive"},
+    // A new profile leaves these tools of the encoder alone: its files are twice as large.
+    {KMTVideoProperty::BiPrediction, L"1"},
+    {KMTVideoProperty::MaxConsecutiveBFrames, L"3"},
+    {KMTVideoProperty::MaxReferenceFrames, L"3"},
+    {KMTVideoProperty::Cabac, L"1"},
+    {KMTVideoProperty::Deblocking, L"1"},
+    {KMTVideoProperty::WeightedPrediction, L"1"},
+    {KMTVideoProperty::EightTransformation, L"1"},
+    {KMTVideoProperty::PsychoVisualPicture, L"1"},
+    {KMTVideoProperty::PsychoVisualMacroBlock, L"1"},
+};
+
 const OutputType& FindOutputType(const std::wstring& output)
 {
     const size_t dot = output.rfind(L'.');
@@ -255,12 +276,8 @@ void Transcode(const Arguments& arguments)
     if (type.encoderProfile)
     {
         SetProperty(profile, std::wstring(KMTGeneralProperty::KDProfileType) + L"=" + type.encoderProfile);
-        // Size and frame rate are those of the source unless somebody sets them.
-        for (const wchar_t* name : {KMTVideoProperty::Width, KMTVideoProperty::Height, KMTVideoProperty::FrameRate})
-            SetProperty(profile, std::wstring(name) + L"=0");
-        // Browsers and phones show interlaced pictures with combs.
-        SetProperty(profile, std::wstring(KMTVideoProperty::SignalType) + L"=SignalType.Progressive");
-        SetProperty(profile, std::wstring(KMTVideoProperty::Deinterlacing) + L"=Deinterlacing.InterpolateAdaptive");
+        for (const auto& [name, value] : filmSettings)
+            SetProperty(profile, std::wstring(name) + L"=" + value);
         if (type.codecs[0])
         {
             SetProperty(profile, std::wstring(KMTVideoProperty::Encoding) + L"=" + type.codecs[0]);
