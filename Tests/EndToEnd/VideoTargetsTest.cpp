@@ -470,6 +470,15 @@ TEST(VideoTargets, FollowProfileAndOptions)
                  EXPECT_EQ(film.codecs, "mpeg4 mp3 mp3");
                  ExpectInStep(film);
              }},
+        {.name = "fast.avi",
+         .settings = {{Video::Encoding, L"Encoding.Video.Mpeg4"},
+                      {KMTAudioProperty::Encoding, L"Encoding.Audio.Mp3"},
+                      {Video::FrameRate, 119.88}},
+         .check =
+             [&](const Film& film) {
+                 EXPECT_EQ(film.pictures.size(), 192u);
+                 ExpectInStep(film);
+             }},
         {.name = "grey.mp4",
          .settings = {{Video::Saturation, -256}, {Video::Luminance, 64}},
          .check =

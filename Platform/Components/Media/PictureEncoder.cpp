@@ -39,10 +39,10 @@ constexpr int64_t FinestTick = 90000;
 // Times fall on whole ticks at a known rate, and other times are near enough to one.
 AVRational GetTimeBase(AVRational rate, bool hasFixedRate)
 {
-    if (rate.num <= 0 || rate.den <= 0 || rate.num > FinestTick)
-        return hasFixedRate ? AVRational{1, 25} : AVRational{1, static_cast<int>(FinestTick)};
     if (hasFixedRate)
-        return av_inv_q(rate);
+        return rate.num > 0 && rate.den > 0 ? av_inv_q(rate) : AVRational{1, 25};
+    if (rate.num <= 0 || rate.den <= 0 || rate.num > FinestTick)
+        return {1, static_cast<int>(FinestTick)};
     int ticks = rate.num;
     while (ticks * 2 <= FinestTick)
         ticks *= 2;
@@ -176,7 +176,10 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
         context->framerate = format.frameRate.num > 0 ? format.frameRate : AVRational{25, 1};
         m_timeBase = GetTimeBase(format.frameRate, settings.hasFixedRate);
         m_isNumbered = !row || !row->parameters;
-        context->time_base = m_isNumbered ? av_inv_q(context->framerate) : m_timeBase;
+        context->time_base = m_timeBase;
+        if (m_isNumbered) // MPEG-4 takes no larger numbers
+            av_reduce(&context->time_base.num, &context->time_base.den, context->framerate.den, context->framerate.num,
+                      UINT16_MAX);
         context->thread_count = settings.threads;
         context->gop_size = settings.longestGop;
         context->max_b_frames = settings.longestBRun;
