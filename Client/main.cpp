@@ -258,6 +258,9 @@ void Transcode(const Arguments& arguments)
             throw Failure{arguments.input + L": no such file"};
         input = arguments.input;
     }
+    std::error_code none;
+    if (std::filesystem::equivalent(Utf8FromWide(input), Utf8FromWide(FullPath(arguments.output)), none))
+        throw Failure{arguments.output + L": this is the source, give the target another name"};
     Check(files->AddFile(-1, CComBSTR(input)), arguments.input + L": no media file that can be read");
     CComPtr<IKMTranscoderItemConfigurator> root, item;
     CComBSTR itemName;
@@ -367,7 +370,11 @@ Arguments Parse(int count, char** values)
         else if (option.starts_with("--"))
             throw Failure{WideFromUtf8(usage)};
         else
+        {
             names.push_back(WideFromUtf8(option));
+            if (Utf8FromWide(names.back()) != option)
+                throw Failure{names.back() + L": only names in UTF-8 are taken"};
+        }
     }
     if (names.size() != 2)
         throw Failure{WideFromUtf8(usage)};
