@@ -45,9 +45,9 @@ protected:
             m_codec = NewCodec(codec);
             Check(avcodec_parameters_to_context(m_codec.get(), stream.parameters.Get()));
             m_codec->pkt_timebase = stream.timeBase; // for cutting what the encoder put in front and behind
-            // Each thread holds pictures of its own, and what comes behind needs a processor too. For sound, threads
-            // cost more than they bring.
-            m_codec->thread_count = m_kind == AVMEDIA_TYPE_VIDEO ? std::clamp(av_cpu_count() - 1, 1, 15) : 1;
+            // Each thread holds pictures of its own, and what comes behind needs a processor too. Sound takes so little
+            // time that more threads only wait for each other.
+            m_codec->thread_count = std::clamp(av_cpu_count() - 1, 1, m_kind == AVMEDIA_TYPE_VIDEO ? 15 : 3);
             Check(avcodec_open2(m_codec.get(), codec, nullptr));
             return S_OK;
         });
