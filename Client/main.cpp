@@ -62,6 +62,7 @@ constexpr std::pair<const wchar_t*, const wchar_t*> filmSettings[] = {
     // Browsers and phones show interlaced pictures with combs.
     {KMTVideoProperty::SignalType, L"SignalType.Progressive"},
     {KMTVideoProperty::Deinterlacing, L"Deinterlacing.InterpolateAdaptive"},
+    {KMTVideoProperty::Resizing, L"Resizing.Bicubic"}, // sharper than a new profile has it
     // A new profile leaves these tools of the encoder alone: its files are twice as large.
     {KMTVideoProperty::BiPrediction, L"1"},
     {KMTVideoProperty::MaxConsecutiveBFrames, L"3"},
