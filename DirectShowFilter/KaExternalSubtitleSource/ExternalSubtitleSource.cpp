@@ -232,7 +232,8 @@ HRESULT CExternalSubtitleSourcePin::FillBuffer(IMediaSample* pSample)
     while (m_next < m_items.size() && m_items[m_next].end <= m_start)
         ++m_next;
     const Item* const pItem = m_next < m_items.size() ? &m_items[m_next] : nullptr;
-    if (pItem && pItem->end - m_start < m_duration)
+    const bool isOpen = m_sourceDuration <= 0 && !m_stop; // nobody knows where the picture ends
+    if (pItem && (isOpen || pItem->end - m_start < m_duration))
     {
         const REFERENCE_TIME start = std::max<REFERENCE_TIME>(0, pItem->start - m_start);
         if (m_hasSentItem || start - m_lastEnd <= LongestGap)
@@ -243,7 +244,7 @@ HRESULT CExternalSubtitleSourcePin::FillBuffer(IMediaSample* pSample)
             return Write(pSample, pItem->data, start, m_lastEnd);
         }
     }
-    else if (m_duration <= m_lastEnd + FreeEnd && m_lastEnd != 0)
+    else if ((isOpen || m_duration <= m_lastEnd + FreeEnd) && m_lastEnd != 0)
         return S_FALSE;
     m_lastEnd += FillerStep;
     return Write(pSample, " ", m_lastEnd, m_lastEnd + FillerDuration);

@@ -140,6 +140,15 @@ TEST_F(ExternalSubtitles, EveryRunBeginsAtItsRange)
     }
 }
 
+TEST_F(ExternalSubtitles, AreAllThereWhereNobodyKnowsTheEnd)
+{
+    EXPECT_EQ(Add(1, WriteFile(L"a.srt", {1, 5}), 0), S_OK);
+    Connect();
+    EXPECT_EQ(Run(), "1000-2000 at 1; 5000-6000 at 5; ");
+    Seek(4 * Second, -1, AM_SEEKING_AbsolutePositioning);
+    EXPECT_EQ(Run(), "1000-2000 at 5; ");
+}
+
 TEST_F(ExternalSubtitles, FilesOfOneStreamShareItsPin)
 {
     EXPECT_EQ(Add(7, folder.Write(L"none.srt", "nothing")), S_FALSE);
