@@ -388,11 +388,15 @@ Arguments Parse(int count, char** values)
 int main(int count, char** values)
 {
     std::setlocale(LC_ALL, "");
-    for (const int signal : {SIGINT, SIGTERM})
-        std::signal(signal, [](int again) {
-            g_cancel = 1;
-            std::signal(again, SIG_DFL); // the second one ends at once
-        });
+    const auto cancel = [](int signal) {
+        g_cancel = 1;
+        std::signal(signal, SIG_DFL); // the second one ends at once
+    };
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP})
+    {
+        if (std::signal(signal, cancel) == SIG_IGN) // as nohup wants it
+            std::signal(signal, SIG_IGN);
+    }
     try
     {
         CoInitializeEx(nullptr, COINIT_MULTITHREADED);
