@@ -28,7 +28,8 @@ constexpr FeatureRow Features[] = {
     {AV_CODEC_ID_H264, "avc.psychovisual_flags.picture_level", "psy=1", "psy=0"},
     {AV_CODEC_ID_H264, "avc.psychovisual_flags.macroblock_level", "aq-mode=1", "aq-mode=0"},
     {AV_CODEC_ID_HEVC, "hevc.features.weighted_prediction", "weightp=1:weightb=1", "weightp=0:weightb=0"},
-    {AV_CODEC_ID_HEVC, "hevc.features.deblocking", "", "no-deblock=1"},
+    // The encoder hangs with small pictures where only one of its two filters behind the coding is off.
+    {AV_CODEC_ID_HEVC, "hevc.features.deblocking", "", "no-deblock=1:no-sao=1"},
     {AV_CODEC_ID_MPEG4, "mpeg4.features.4mv", "flags=+mv4", ""},
     {AV_CODEC_ID_MPEG4, "mpeg4.features.quarter_pixel", "flags=+qpel", ""},
     {AV_CODEC_ID_MPEG4, "mpeg4.mpeg_quantization", "mpeg_quant=1", ""},

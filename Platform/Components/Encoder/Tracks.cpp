@@ -353,6 +353,9 @@ private:
 };
 
 // ------------------------------------------------------------------------------------------------------------- copy
+// Milliseconds. Where nobody tells a time, or one that only says "until the next", it is the usual one.
+constexpr int64_t UsualSubtitleTime = 3000, LongestSubtitleTime = 600'000;
+
 class CopyTrack : public Track
 {
 public:
@@ -360,8 +363,8 @@ public:
     {
         CStreamParameters parameters = stream.parameters;
         parameters->codec_tag = 0;
-        // Smaller ones only show that a subtitle stream is alive.
-        m_smallestPacket = parameters->codec_id == AV_CODEC_ID_DVD_SUBTITLE ? 4 : 1;
+        if (parameters->codec_id == AV_CODEC_ID_DVD_SUBTITLE)
+            m_pictures = std::make_unique<Media::SubtitleText>(*parameters, stream.timeBase);
         const HRESULT hr = target.AddStream(*parameters, stream.timeBase, texts, &m_stream);
         if (FAILED(hr))
             AtlThrow(hr);
@@ -370,21 +373,35 @@ public:
     {
         if (!unit.packet)
             return E_UNEXPECTED;
-        if (unit.packet->size < m_smallestPacket)
+        if (unit.packet->size < (m_pictures ? 4 : 1)) // only shows that a subtitle stream is alive
             return S_OK;
+        if (m_pictures)
+            FindEnd(*unit.packet, unit.timeBase);
         return m_target.Write(m_stream, std::move(unit.packet), unit.timeBase);
     }
     HRESULT End() override { return S_OK; }
 
 private:
+    // Subtitles of DVDs hold their own end. Where their packets tell none, players would miss the last one.
+    void FindEnd(AVPacket& packet, AVRational timeBase) const
+    {
+        constexpr AVRational milliseconds{1, 1000};
+        const int64_t told = av_rescale_q(packet.duration, timeBase, milliseconds);
+        if (told > 0 && told < LongestSubtitleTime)
+            return;
+        Media::Subtitle subtitle;
+        int64_t shown = m_pictures->Decode(packet, subtitle) ? subtitle.end_display_time : 0;
+        if (shown <= 0 || shown >= LongestSubtitleTime)
+            shown = UsualSubtitleTime;
+        packet.duration = av_rescale_q(shown, milliseconds, timeBase);
+    }
+
     TrackTarget& m_target;
     int m_stream = 0;
-    int m_smallestPacket = 1;
+    std::unique_ptr<Media::SubtitleText> m_pictures; // for subtitles of DVDs
 };
 
 // -------------------------------------------------------------------------------------------------------- subtitles
-constexpr int64_t UsualTextTime = 3000; // milliseconds, where nobody tells
-
 class TextTrack : public Track
 {
 public:
@@ -409,7 +426,7 @@ public:
         if (start == AV_NOPTS_VALUE)
             return S_OK;
         if (end <= start)
-            end = start + (subtitle.end_display_time ? subtitle.end_display_time : UsualTextTime);
+            end = start + (subtitle.end_display_time ? subtitle.end_display_time : UsualSubtitleTime);
         start = std::max<int64_t>(0, start);
         PacketPtr packet = Media::NewPacket();
         Media::Check(av_new_packet(packet.get(), static_cast<int>(text.size())));

@@ -219,6 +219,9 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
                 context->global_quality = static_cast<int>(std::lround(quality * FF_QP2LAMBDA));
             }
         }
+        // These encoders begin a group at every change of the scene, however short the last one was.
+        if (m_isNumbered && settings.shortestGop > 1)
+            options.Set("sc_threshold", int64_t{INT_MAX});
         // Without the usual encoder its words mean nothing.
         std::string words = isUsual ? settings.options : "";
         const auto addWords = [&](const std::string& more) { words += (words.empty() ? "" : ":") + more; };

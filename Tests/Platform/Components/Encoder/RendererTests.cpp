@@ -746,7 +746,50 @@ TEST(Renderer, EncodesAsAsked)
     }
 }
 
-// Subtitles of DVDs, as a file to burn in and as a track: a yellow box in the second second.
+// Whatever can be switched changes the pictures, also where they are encoded by quality.
+TEST(Renderer, HasNoIdleSwitches)
+{
+    const MediaFolder folder;
+    const std::string source = folder.Make(
+        "scenes.mkv", "-f lavfi -i testsrc2=s=160x128:d=0.6,fade=out:d=0.8 -f lavfi -i mandelbrot=s=160x128 "
+                      "-filter_complex \"[1]trim=duration=0.6[b];[0][b]concat,noise=alls=4:allf=t\" "
+                      "-c:v mpeg4 -q:v 2");
+    const struct
+    {
+        const char* codec;
+        std::vector<const char*> switches;
+    } encoders[] = {
+        {"avc",
+         {"features.bi_prediction", "features.deblocking", "features.cabac", "features.weighted_prediction",
+          "features.EightEightTransform", "psychovisual_flags.picture_level", "psychovisual_flags.macroblock_level"}},
+        {"hevc", {"features.bi_prediction", "features.deblocking", "features.weighted_prediction"}},
+        {"mpeg4",
+         {"features.4mv", "features.quarter_pixel", "features.bi_prediction", "mpeg_quantization",
+          "psychovisual_flags.picture", "psychovisual_flags.macroblock", "min_gop_size"}},
+    };
+    for (const auto& encoder : encoders)
+    {
+        const std::string group = std::string(encoder.codec) + "enc.0", prefix = std::string(encoder.codec) + ".";
+        const auto encode = [&](const std::string& on) {
+            Rendering job;
+            job.KeepShape();
+            SetText(job.Set(), "video.stream.codec.0", "filtergraph", WideFromUtf8(encoder.codec));
+            SetNumber(job.Set(), RateControlKey, nullptr, KDRateControl_Variable, VT_INT);
+            SetNumber(job.Set(), prefix + "quality", group.c_str(), 4, VT_INT);
+            for (const char* const key : encoder.switches)
+                SetNumber(job.Set(), prefix + key, group.c_str(), key == on ? 100 : 0, VT_INT);
+            EXPECT_EQ(job.Connect(source), S_OK);
+            const std::string path = folder.Path("out.mp4");
+            EXPECT_EQ(job.Run(path), S_OK);
+            return RunTool("ffmpeg -v error -i '" + path + "' -f md5 -");
+        };
+        const std::string plain = encode("");
+        for (const char* const key : encoder.switches)
+            EXPECT_NE(encode(key), plain) << prefix << key;
+    }
+}
+
+// Subtitles of DVDs, as a file to burn in and as a track: a yellow box in the second second, and again at the end.
 TEST(Renderer, TakesPictureSubtitles)
 {
     using namespace std::string_literals;
@@ -759,13 +802,15 @@ TEST(Renderer, TakesPictureSubtitles)
                "\x05\x06\x40\xA3\x06\x40\x73\x06\0\x04\0\x14\x01\xFF" // at 100, 100, 64 x 16
                "\0\x58\0\x3C\x02\xFF"s;                               // away after a second
     ASSERT_EQ(picture.size(), 0x42u);
-    std::ofstream(folder.Path("box.sub"), std::ios::binary)
-        << "\0\0\x01\xBA\x44\0\x04\0\x04\x01\x01\x89\xC3\xF8\0\0\x01\xBD\0"s << static_cast<char>(picture.size() + 9)
-        << "\x81\x80\x05\x21\0\x01\0\x01\x20"s << picture;
+    const std::string box = "\0\0\x01\xBA\x44\0\x04\0\x04\x01\x01\x89\xC3\xF8\0\0\x01\xBD\0"s +
+                            static_cast<char>(picture.size() + 9) + "\x81\x80\x05\x21\0\x01\0\x01\x20"s + picture;
+    ASSERT_EQ(box.size(), 0x5Fu);
+    std::ofstream(folder.Path("box.sub"), std::ios::binary) << box << box;
     std::ofstream(folder.Path("box.idx"))
         << "# VobSub index file, v7 (do not modify this line!)\nsize: 720x576\n"
            "palette: 000000, ffff00, ffff00, ffff00, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0\n"
-           "id: en, index: 0\ntimestamp: 00:00:01:000, filepos: 000000000\n";
+           "id: en, index: 0\ntimestamp: 00:00:01:000, filepos: 000000000\n"
+           "timestamp: 00:00:02:800, filepos: 00000005F\n";
     const std::string film = "-f lavfi -i color=blue:s=720x576:r=5:d=3 ";
     const std::string plain = folder.Make("plain.mkv", film + "-c:v libx264 -preset ultrafast");
     const std::string withTrack =
@@ -797,6 +842,7 @@ TEST(Renderer, TakesPictureSubtitles)
             folder.Make("shown.mkv", "-i '" + path + "' -filter_complex [0:v][0:s]overlay -c:v ffv1");
         ExpectColor(GetColor(shown, Inside, 1.5), Yellow);
         ExpectColor(GetColor(shown, Inside, 0.5), Blue);
+        ExpectColor(GetColor(shown, Inside, 2.8), Yellow);
     }
 }
 
