@@ -568,23 +568,53 @@ TEST(VideoTargets, FollowProfileAndOptions)
     }
 }
 
+// Both streams pause in the middle.
+std::string MakePause(const MediaFolder& folder, const std::string& film, int seconds)
+{
+    const std::string times = "setts=ts='TS+if(gt(TS,800)," + std::to_string(seconds * 1000) + ",0)'";
+    return folder.Make("pause.mkv", "-i '" + film + "' -c copy -bsf:v \"" + times + "\" -bsf:a \"" + times + "\"");
+}
+
 // What can be read is converted, but a film without a picture is no film.
 TEST(VideoTargets, MakeTheBestOfDamagedFilms)
 {
     const MediaFolder folder;
-    const std::string film = folder.Make("film.mkv", std::string(TestPicture) + Sound + "-c:v libx264 -g 10 -c:a flac");
+    const std::string film =
+        folder.Make("film.mkv", std::string(TestPicture) + Sound + "-c:v libx264 -bf 0 -g 10 -c:a flac");
     folder.Make("no_key_pictures.mkv", "-i '" + film + "' -c copy -bsf:v filter_units=remove_types=5");
+    folder.Make("short_picture.mkv", std::string(TestPicture) + Sound + "-vf trim=end=0.5 -c:v libx264");
+    MakePause(folder, film, 60);
     std::filesystem::copy_file(film, folder.Path("half.mkv"));
     std::filesystem::resize_file(folder.Path("half.mkv"), std::filesystem::file_size(film) / 2);
+    const auto damage = [&](const std::string& path, const std::function<void(std::string&)>& change) {
+        std::string bytes(std::filesystem::file_size(path), 0);
+        std::ifstream(path, std::ios::binary).read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+        change(bytes);
+        std::ofstream(path, std::ios::binary) << bytes;
+    };
+    damage(folder.Make("no_pictures.mp4", "-i '" + film + "' -c:v copy -c:a aac"),
+           [](std::string& bytes) { bytes.at(bytes.find("stsz") + 15) = 0; }); // how many there are
+    // A single piece comes an hour later.
+    damage(folder.Make("leap.flv", "-i '" + film + "' -c:v copy -c:a aac"), [](std::string& bytes) {
+        size_t tag = 13;
+        for (int i = 0; i < 40 || bytes.at(tag) != 8; ++i)
+            tag += 15 + static_cast<BYTE>(bytes.at(tag + 2)) * 256u + static_cast<BYTE>(bytes.at(tag + 3));
+        bytes.at(tag + 4) = 0x40;
+    });
     const struct
     {
         const char* source;
         double start;
         const char* result;
+        double length = 0; // 0: any
     } cases[] = {
         {"half.mkv", 0, "Finished"},
         {"half.mkv", 1.5, "Failed 6"}, // behind its end
         {"no_key_pictures.mkv", 0, "Failed 6"},
+        {"no_pictures.mp4", 0, "Failed 6"},
+        {"short_picture.mkv", 1, "Finished", 0.6}, // only sound goes on so long
+        {"leap.flv", 0, "Finished", 1.6},
+        {"pause.mkv", 0, "Finished", 61.6},
     };
     for (const auto& row : cases)
     {
@@ -597,6 +627,10 @@ TEST(VideoTargets, MakeTheBestOfDamagedFilms)
             conversions.Start();
             EXPECT_EQ(conversions.Wait(), std::vector<std::string>{row.result});
         } // ends when the job has cleaned up
+        if (row.length)
+        {
+            EXPECT_NEAR(Film(folder.Path("target.mp4")).length, row.length, 0.1);
+        }
         EXPECT_EQ(std::filesystem::remove(folder.Path("target.mp4")), std::string_view(row.result) == "Finished");
     }
 }
@@ -666,5 +700,24 @@ TEST(VideoTargets, LeaveNothingWhenCancelled)
         }
     }
     setenv("TMPDIR", temporary.c_str(), 1);
+}
+
+// Hours of silence and of one picture take long to encode.
+TEST(VideoTargets, AreCancelledAtOnce)
+{
+    const MediaFolder folder;
+    const std::string film = folder.Make("film.mkv", std::string(TestPicture) + Sound + "-c:v libx264 -bf 0 -c:a flac");
+    MakePause(folder, film, 100'000);
+    Conversions conversions;
+    ASSERT_EQ(conversions.Add(folder.WidePath("pause.mkv"), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                              folder.WidePath("target.mp4"),
+                              AsSource + Conversions::Settings{{Video::FrameRate, 25.0}}),
+              S_OK);
+    conversions.Start();
+    Sleep(1000);
+    const DWORD before = GetTickCount();
+    EXPECT_EQ(conversions.Cancel(), S_OK);
+    EXPECT_NE(conversions.Wait(), std::vector<std::string>{"Finished"});
+    EXPECT_LT(GetTickCount() - before, 5000u);
 }
 } // namespace

@@ -98,13 +98,14 @@ private:
     {
         HRESULT hr = m_chain->Put(frame, timeBase);
         FramePtr picture;
-        while (hr == S_OK && m_chain->Take(&picture) == S_OK)
+        HRESULT taken = S_OK;
+        while (hr == S_OK && (taken = m_chain->Take(&picture)) == S_OK)
         {
             hr = m_encoder.Put(picture.get(), m_chain->TimeBase());
             if (SUCCEEDED(hr))
                 hr = GiveReady();
         }
-        return hr;
+        return FAILED(taken) ? taken : hr;
     }
     HRESULT GiveReady()
     {

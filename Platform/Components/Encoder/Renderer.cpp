@@ -228,9 +228,10 @@ protected:
             if (!profile)
                 return E_UNEXPECTED;
             m_plan = std::make_unique<RenderPlan>(profile);
+            const auto isStopping = [this] { return IsStopping(); };
             if (m_plan->Mode() == KDRateControl_TwoPassFirst)
             {
-                m_file = std::make_unique<TrackTarget>(nullptr, m_progress->position);
+                m_file = std::make_unique<TrackTarget>(nullptr, m_progress->position, isStopping);
                 return S_OK;
             }
             bool hasPicture = false;
@@ -243,7 +244,7 @@ protected:
             if (SUCCEEDED(hr))
                 hr = m_muxer.Create(m_container, m_target.Io(), m_target.CanSeek(), path.empty() ? nullptr : readBack);
             if (SUCCEEDED(hr))
-                m_file = std::make_unique<TrackTarget>(&m_muxer, m_progress->position);
+                m_file = std::make_unique<TrackTarget>(&m_muxer, m_progress->position, isStopping);
             return hr;
         });
     }

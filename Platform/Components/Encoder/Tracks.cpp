@@ -112,9 +112,10 @@ private:
     HRESULT PassOn()
     {
         FramePtr picture;
-        while (m_chain.Take(&picture) == S_OK)
+        HRESULT hr = S_OK;
+        while (!m_target.IsStopping() && (hr = m_chain.Take(&picture)) == S_OK)
             m_queue.Push({.unit = MediaUnit(std::move(picture), m_chain.TimeBase())});
-        return m_result;
+        return FAILED(hr) ? hr : m_result.load();
     }
     void Stop()
     {
@@ -268,7 +269,8 @@ private:
     HRESULT PutSilence(const AVFrame& next, REFERENCE_TIME until)
     {
         HRESULT hr = S_OK;
-        for (int64_t left = av_rescale(until - m_next, next.sample_rate, 10'000'000); left > 0 && SUCCEEDED(hr);)
+        for (int64_t left = av_rescale(until - m_next, next.sample_rate, 10'000'000);
+             left > 0 && SUCCEEDED(hr) && !m_target.IsStopping();)
         {
             FramePtr silence = Media::NewFrame();
             silence->format = next.format;

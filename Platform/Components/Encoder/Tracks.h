@@ -7,6 +7,8 @@
 
 #include <DirectShow/FlowQueue.h>
 
+#include <functional>
+
 namespace Encoder
 {
 // Where the tracks meet. Any thread may write.
@@ -14,8 +16,9 @@ class TrackTarget
 {
 public:
     // muxer: null, when nothing is to be written. position: gets the time of the latest picture or sound, in 100 ns
-    // from the start of the range.
-    TrackTarget(Media::FileMuxer* muxer, std::atomic<REFERENCE_TIME>& position) : m_muxer(muxer), m_position(position)
+    // from the start of the range. isStopping: nobody waits for the rest any more.
+    TrackTarget(Media::FileMuxer* muxer, std::atomic<REFERENCE_TIME>& position, std::function<bool()> isStopping)
+        : m_muxer(muxer), m_position(position), m_isStopping(std::move(isStopping))
     {
     }
     HRESULT AddStream(const AVCodecContext& codec, AVRational timeBase, unsigned code,
@@ -24,11 +27,13 @@ public:
                       const std::pair<std::wstring, std::wstring>& texts, int* stream);
     HRESULT Write(int stream, PacketPtr packet, AVRational timeBase);
     bool BeginsAtZero() const; // the file holds no negative times
+    bool IsStopping() const { return m_isStopping(); }
 
 private:
     std::mutex m_lock; // guards the muxer
     Media::FileMuxer* const m_muxer;
     std::atomic<REFERENCE_TIME>& m_position;
+    const std::function<bool()> m_isStopping;
 };
 
 // Put, then End or BreakOff. One thread at a time.

@@ -317,14 +317,15 @@ private:
     HRESULT GiveReady()
     {
         FramePtr picture;
-        while (m_chain->Take(&picture) == S_OK)
+        HRESULT taken = S_OK;
+        while ((taken = m_chain->Take(&picture)) == S_OK)
         {
             av_frame_remove_side_data(picture.get(), AV_FRAME_DATA_DISPLAYMATRIX);
             const HRESULT hr = Deliver(std::move(picture), m_chain->TimeBase());
             if (hr != S_OK)
                 return hr;
         }
-        return S_OK;
+        return FAILED(taken) ? taken : S_OK;
     }
 
     std::unique_ptr<PictureChain> m_chain; // there from the first picture on

@@ -335,13 +335,9 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
     return Guarded([&]() -> HRESULT {
         if (!frame)
         {
+            // A new rate needs to know how long the last picture stands.
             if (m_graph.graph)
-            {
-                // A new rate needs to know how long the last picture stands.
-                Check(av_buffersrc_close(m_graph.source, m_graph.end, AV_BUFFERSRC_FLAG_PUSH));
-                Collect();
-            }
-            m_graph = {};
+                Check(av_buffersrc_close(m_graph.source, m_graph.end, 0));
             m_source = {};
             return S_OK;
         }
@@ -361,7 +357,13 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
             if (isFirst && m_steps.frameRate.num > 0 && frame->pts != AV_NOPTS_VALUE)
                 m_start = ToMediaTime(frame->pts, timeBase);
             if (!isFirst)
-                Put(nullptr, timeBase);
+            {
+                HRESULT hr = Put(nullptr, timeBase);
+                for (FramePtr rest; hr == S_OK && (hr = Pull(&rest)) == S_OK;)
+                    m_ready.push_back({std::move(rest), m_timeBase});
+                if (FAILED(hr))
+                    return hr;
+            }
             m_source = {pixelFormat, frame->width, frame->height, aspect, m_sourceRate, timeBase};
             m_source.isFullRange = isFullRange;
             m_source.fieldOrder = isInterlaced ? AV_FIELD_TT : AV_FIELD_PROGRESSIVE; // pictures tell which
@@ -386,7 +388,8 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
         {
             FramePtr same = NewFrame();
             Check(av_frame_ref(same.get(), frame));
-            Give(std::move(same), timeBase);
+            Draw(*same, timeBase);
+            m_ready.push_back({std::move(same), timeBase});
             return S_OK;
         }
         if (m_steps.deinterlace == KaDeinterlace_Blend && m_steps.isMarkedOnly && isInterlaced)
@@ -401,44 +404,45 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
                                               ? picture->pkt_duration
                                               : av_rescale_q(1, av_inv_q(m_sourceRate), timeBase));
         Check(av_buffersrc_add_frame(m_graph.source, picture.get()));
-        Collect();
         return S_OK;
     });
 }
 
-void PictureChain::Collect()
+// One at a time: where a picture stands for hours, a new rate makes a great many of it.
+HRESULT PictureChain::Pull(FramePtr* out)
 {
-    for (;;)
-    {
+    return Guarded([&]() -> HRESULT {
+        if (!m_graph.graph)
+            return S_FALSE;
         FramePtr frame = NewFrame();
         const int code = av_buffersink_get_frame(m_graph.sink, frame.get());
         if (code == AVERROR(EAGAIN) || code == AVERROR_EOF)
-            return;
+            return S_FALSE;
         Check(code);
-        AVRational timeBase = av_buffersink_get_time_base(m_graph.sink);
+        m_timeBase = av_buffersink_get_time_base(m_graph.sink);
         if (m_start)
         {
-            frame->pts = ToMediaTime(frame->pts, timeBase) + m_start;
-            timeBase = MediaTimeBase;
+            frame->pts = ToMediaTime(frame->pts, m_timeBase) + m_start;
+            m_timeBase = MediaTimeBase;
         }
-        Give(std::move(frame), timeBase);
-    }
+        Draw(*frame, m_timeBase);
+        *out = std::move(frame);
+        return S_OK;
+    });
 }
 
-void PictureChain::Give(FramePtr frame, AVRational timeBase)
+void PictureChain::Draw(AVFrame& frame, AVRational timeBase)
 {
-    if (m_steps.draw)
-    {
-        Check(av_frame_make_writable(frame.get()));
-        m_steps.draw(*frame, ToMediaTime(frame->pts, timeBase));
-    }
-    m_ready.push_back({std::move(frame), timeBase});
+    if (!m_steps.draw)
+        return;
+    Check(av_frame_make_writable(&frame));
+    m_steps.draw(frame, ToMediaTime(frame.pts, timeBase));
 }
 
 HRESULT PictureChain::Take(FramePtr* frame)
 {
     if (m_ready.empty())
-        return S_FALSE;
+        return Pull(frame);
     *frame = std::move(m_ready.front().frame);
     m_timeBase = m_ready.front().timeBase;
     m_ready.pop_front();

@@ -106,8 +106,8 @@ private:
     };
     static Graph Build(const PictureSteps& steps, const PictureFormat& source, PictureFormat* result,
                        int threads = 0); // 0: as many as help
-    void Collect();
-    void Give(FramePtr frame, AVRational timeBase);
+    HRESULT Pull(FramePtr* frame);
+    void Draw(AVFrame& frame, AVRational timeBase);
     void SetBlending(bool isWanted);
 
     PictureSteps m_steps;
@@ -115,7 +115,7 @@ private:
     PictureFormat m_source;
     Graph m_graph;
     REFERENCE_TIME m_start = 0; // of the first picture: a new rate counts from there
-    std::deque<Ready> m_ready;
+    std::deque<Ready> m_ready; // before what the graph holds
     AVRational m_timeBase = MediaTimeBase;
 };
 } // namespace Media

@@ -69,13 +69,14 @@ HRESULT PictureStage::OnInputEnd(int)
 HRESULT PictureStage::GiveReady()
 {
     FramePtr picture;
-    while (m_chain->Take(&picture) == S_OK)
+    HRESULT taken = S_OK;
+    while ((taken = m_chain->Take(&picture)) == S_OK)
     {
         OnPicture(*picture);
         const HRESULT hr = Deliver(std::move(picture), m_chain->TimeBase());
         if (hr != S_OK)
             return hr;
     }
-    return S_OK;
+    return FAILED(taken) ? taken : S_OK;
 }
 } // namespace Media

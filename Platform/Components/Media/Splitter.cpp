@@ -1,7 +1,7 @@
 // Splitters for files, and the source that opens ASF files by itself: the codec library reads the container, a row says
 // which containers each component takes.
 #include "Component.h"
-#include "Library.h"
+#include "PacketReader.h"
 #include "Probe.h"
 #include "StreamAddresses.h"
 
@@ -78,7 +78,7 @@ protected:
             return hr;
         m_reader = bytes;
         const MediaFacts facts = DescribeMedia(m_input);
-        FindStart();
+        m_packets.Open();
         m_outputs.assign(m_input->nb_streams, -1);
         int count = 0, kindCount = 0;
         StreamKind lastKind{};
@@ -120,24 +120,22 @@ protected:
 
     HRESULT Read(int* output, MediaUnit* unit) override
     {
-        for (;;)
+        while (!m_hasEnded)
         {
-            PacketPtr packet = NewPacket();
-            const HRESULT hr = m_input.Read(packet.get());
-            if (hr != S_OK)
+            PacketPtr packet;
+            const HRESULT hr = m_packets.Read(&packet);
+            m_hasEnded = hr == S_FALSE;
+            if (m_hasEnded)
+                return TellMissing(output, unit);
+            if (FAILED(hr))
                 return hr;
             m_isAtStart = false;
             const auto index = static_cast<size_t>(packet->stream_index);
             // Some containers show new streams on the way: nobody has a pin for them.
-            if (index >= m_outputs.size() || m_outputs[index] < 0 || !IsOutputConnected(m_outputs[index]))
+            if (!IsRead(packet->stream_index))
                 continue;
             const AVRational timeBase = m_input->streams[index]->time_base;
-            const int64_t start = av_rescale_q(m_start, m_startBase, timeBase);
-            if (packet->pts != AV_NOPTS_VALUE)
-                packet->pts -= start;
-            if (packet->dts != AV_NOPTS_VALUE)
-                packet->dts -= start;
-            CloseLeap(*packet, timeBase, index);
+            m_hasPicture |= m_input->streams[index]->codecpar->codec_type == AVMEDIA_TYPE_VIDEO;
             if (m_skipTo > 0 && packet->pts != AV_NOPTS_VALUE &&
                 av_compare_ts(packet->pts + packet->duration, timeBase, m_skipTo, MediaTimeBase) < 0)
                 continue;
@@ -145,13 +143,15 @@ protected:
             *unit = MediaUnit(std::move(packet), timeBase);
             return S_OK;
         }
+        return S_FALSE;
     }
     HRESULT Seek(REFERENCE_TIME position) override
     {
         SkipUnread();
         m_skipTo = 0;
-        m_leap = 0;
-        m_next.clear();
+        m_isPart = position > 0;
+        m_hasPicture = m_hasEnded = false;
+        m_packets.Restart(position);
         if (m_isAtStart && position <= 0)
             return S_OK;
         // The reader guesses places in MP3 files from the bitrate, and with them the times.
@@ -167,6 +167,7 @@ protected:
         if (FAILED(hr))
             return hr;
         m_isAtStart = true;
+        m_packets.Restart(0);
         m_skipTo = isGuess ? std::max<REFERENCE_TIME>(0, position - SeekMargin) : 0;
         SkipUnread();
         return S_OK;
@@ -200,8 +201,12 @@ private:
     {
         // The container's word on the aspect counts more than the pictures' own.
         source.codecpar->sample_aspect_ratio = av_guess_sample_aspect_ratio(m_input.Context(), &source, nullptr);
-        MediaStream stream = StreamFromParameters(*source.codecpar, source.time_base,
-                                                  av_guess_frame_rate(m_input.Context(), &source, nullptr));
+        AVRational rate = av_guess_frame_rate(m_input.Context(), &source, nullptr);
+        // A single picture that lasts longer than the film comes from a damaged table.
+        if (rate.num > 0 && m_input->duration > 0 &&
+            av_compare_ts(1, av_inv_q(rate), m_input->duration, AV_TIME_BASE_Q) > 0)
+            rate = {0, 1};
+        MediaStream stream = StreamFromParameters(*source.codecpar, source.time_base, rate);
         if (facts.width != source.codecpar->width && stream.type.VideoInfo2())
         {
             auto* info = reinterpret_cast<VIDEOINFOHEADER2*>(stream.type.pbFormat);
@@ -210,27 +215,6 @@ private:
         }
         return stream;
     }
-    // Source time 0 is where the earliest picture or sound starts, to the tick.
-    void FindStart()
-    {
-        m_start = 0;
-        m_startBase = MediaTimeBase;
-        bool found = false;
-        for (unsigned i = 0; i < m_input->nb_streams; ++i)
-        {
-            const AVStream& stream = *m_input->streams[i];
-            const AVMediaType type = stream.codecpar->codec_type;
-            if (stream.start_time == AV_NOPTS_VALUE || stream.disposition & AV_DISPOSITION_ATTACHED_PIC ||
-                (type != AVMEDIA_TYPE_VIDEO && type != AVMEDIA_TYPE_AUDIO))
-                continue;
-            if (!found || av_compare_ts(stream.start_time, stream.time_base, m_start, m_startBase) < 0)
-            {
-                m_start = stream.start_time;
-                m_startBase = stream.time_base;
-            }
-            found = true;
-        }
-    }
     bool IsRead(unsigned stream) const
     {
         return stream < m_outputs.size() && m_outputs[stream] >= 0 && IsOutputConnected(m_outputs[stream]);
@@ -238,8 +222,7 @@ private:
     // False: better from the beginning.
     bool SeekByTime(REFERENCE_TIME position)
     {
-        const int64_t target =
-            av_rescale_q(position, MediaTimeBase, AV_TIME_BASE_Q) + av_rescale_q(m_start, m_startBase, AV_TIME_BASE_Q);
+        const int64_t target = m_packets.ToFileTime(position, AV_TIME_BASE_Q);
         constexpr int64_t Earliest = std::numeric_limits<int64_t>::min();
         return position > 0 && avformat_seek_file(m_input.Context(), -1, Earliest, target, target, 0) >= 0;
     }
@@ -257,18 +240,22 @@ private:
         }
         return SeekByTime(position - SeekMargin);
     }
-    // Reads on to see whether the pictures at a time can be decoded from here.
-    bool HasKeyPicture(REFERENCE_TIME position)
+    // The first stream of pictures that is read; the number of streams: there is none.
+    unsigned FindPictures() const
     {
         unsigned video = 0;
         while (video < m_input->nb_streams &&
                !(IsRead(video) && m_input->streams[video]->codecpar->codec_type == AVMEDIA_TYPE_VIDEO))
             ++video;
+        return video;
+    }
+    // Reads on to see whether the pictures at a time can be decoded from here.
+    bool HasKeyPicture(REFERENCE_TIME position)
+    {
+        const unsigned video = FindPictures();
         if (video == m_input->nb_streams)
             return true;
-        const AVRational timeBase = m_input->streams[video]->time_base;
-        const int64_t latest =
-            av_rescale_q(position, MediaTimeBase, timeBase) + av_rescale_q(m_start, m_startBase, timeBase);
+        const int64_t latest = m_packets.ToFileTime(position, m_input->streams[video]->time_base);
         for (PacketPtr packet = NewPacket(); m_input.Read(packet.get()) == S_OK; av_packet_unref(packet.get()))
         {
             if (packet->stream_index != static_cast<int>(video))
@@ -276,6 +263,33 @@ private:
             if (packet->dts != AV_NOPTS_VALUE && packet->dts > latest)
                 return false;
             if (packet->flags & AV_PKT_FLAG_KEY)
+                return true;
+        }
+        return false;
+    }
+    // Where a film ends without a picture, an empty one tells the decoder that there should have been some: they are
+    // lost, unless they only lie outside of the range.
+    HRESULT TellMissing(int* output, MediaUnit* unit)
+    {
+        const unsigned video = FindPictures();
+        if (m_hasPicture || video == m_input->nb_streams)
+            return S_FALSE;
+        const AVRational timeBase = m_input->streams[video]->time_base;
+        if (m_isPart && HasAnything(video))
+            return S_FALSE;
+        *output = m_outputs[video];
+        *unit = MediaUnit(NewPacket(), timeBase);
+        return S_OK;
+    }
+    // Reads from the beginning, and doesn't come back.
+    bool HasAnything(unsigned stream)
+    {
+        const CComPtr<IByteReader> reader = m_reader;
+        if (FAILED(m_input.Open(reader, m_row.readers)))
+            return false;
+        for (PacketPtr packet = NewPacket(); m_input.Read(packet.get()) == S_OK; av_packet_unref(packet.get()))
+        {
+            if (packet->stream_index == static_cast<int>(stream))
                 return true;
         }
         return false;
@@ -288,37 +302,16 @@ private:
         }
     }
 
-    // Recordings that were put together count anew in each part: the parts follow each other without a leap.
-    void CloseLeap(AVPacket& packet, AVRational timeBase, size_t stream)
-    {
-        constexpr REFERENCE_TIME longestGap = 100'000'000;
-        if (!(m_input->iformat->flags & AVFMT_TS_DISCONT) || packet.dts == AV_NOPTS_VALUE)
-            return;
-        m_next.resize(m_outputs.size(), NoMediaTime);
-        const REFERENCE_TIME time = ToMediaTime(packet.dts, timeBase);
-        REFERENCE_TIME& next = m_next[stream];
-        const AVMediaType kind = m_input->streams[stream]->codecpar->codec_type;
-        const bool isSteady = kind == AVMEDIA_TYPE_VIDEO || kind == AVMEDIA_TYPE_AUDIO; // others have long gaps
-        if (isSteady && next != NoMediaTime && std::abs(time + m_leap - next) > longestGap)
-            m_leap = next - time;
-        next = time + m_leap + ToMediaTime(packet.duration, timeBase);
-        const int64_t leap = FromMediaTime(m_leap, timeBase);
-        packet.dts += leap;
-        if (packet.pts != AV_NOPTS_VALUE)
-            packet.pts += leap;
-    }
-
     const SplitterRow& m_row;
     Input m_input;
+    PacketReader m_packets{m_input};
     CComPtr<IByteReader> m_reader;
     std::vector<int> m_outputs; // by the stream's index; -1: none
-    int64_t m_start = 0;
-    AVRational m_startBase = MediaTimeBase;
     bool m_isAtStart = true;
-    REFERENCE_TIME m_skipTo = 0;          // packets that end before this time aren't needed
-    REFERENCE_TIME m_leap = 0;            // what the times of the present part lack
-    std::vector<REFERENCE_TIME> m_next;   // when each stream should go on
-    std::vector<ChapterFacts> m_chapters; // guarded by the filter lock
+    bool m_isPart = false;                         // this run doesn't begin there
+    bool m_hasPicture = false, m_hasEnded = false; // this run
+    REFERENCE_TIME m_skipTo = 0;                   // packets that end before this time aren't needed
+    std::vector<ChapterFacts> m_chapters;          // guarded by the filter lock
 };
 
 // Reads paths, and the addresses that the provider below gives out for streams.

@@ -1,0 +1,197 @@
+#include "PacketReader.h"
+
+#include <algorithm>
+
+namespace Media
+{
+namespace
+{
+constexpr REFERENCE_TIME Second = 10'000'000;
+// Pictures and sound that pause for longer are looked at closely; in recordings there is always something missing.
+constexpr REFERENCE_TIME LongGap = 2 * Second, LongRecordedGap = 10 * Second;
+// How far to read on for that: further than containers keep packets together under one time.
+constexpr REFERENCE_TIME FarAhead = 10 * Second;
+constexpr size_t MostAhead = 5000, MostBytesAhead = 32 << 20;
+constexpr REFERENCE_TIME Century = 100LL * 366 * 86400 * Second;
+} // namespace
+
+void PacketReader::Open()
+{
+    m_start = 0;
+    m_startBase = MediaTimeBase;
+    bool found = false;
+    for (unsigned i = 0; i < m_input->nb_streams; ++i)
+    {
+        const AVStream& stream = *m_input->streams[i];
+        const AVMediaType type = stream.codecpar->codec_type;
+        if (stream.start_time == AV_NOPTS_VALUE || stream.disposition & AV_DISPOSITION_ATTACHED_PIC ||
+            (type != AVMEDIA_TYPE_VIDEO && type != AVMEDIA_TYPE_AUDIO))
+            continue;
+        if (!found || av_compare_ts(stream.start_time, stream.time_base, m_start, m_startBase) < 0)
+        {
+            m_start = stream.start_time;
+            m_startBase = stream.time_base;
+        }
+        found = true;
+    }
+    const bool isTold = m_input->duration > 0 && m_input->duration_estimation_method != AVFMT_DURATION_FROM_BITRATE;
+    m_length = isTold ? ToMediaTime(m_input->duration, AV_TIME_BASE_Q) : 0;
+    m_isCountedAnew = m_input->iformat->flags & AVFMT_TS_DISCONT;
+    Restart(0);
+}
+
+void PacketReader::Restart(REFERENCE_TIME position)
+{
+    m_position = m_latest = position;
+    m_streams.assign(m_input->nb_streams, {});
+    m_ahead.clear();
+}
+
+int64_t PacketReader::ToFileTime(REFERENCE_TIME time, AVRational timeBase) const
+{
+    return av_rescale_q(time, MediaTimeBase, timeBase) + av_rescale_q(m_start, m_startBase, timeBase);
+}
+
+HRESULT PacketReader::Read(PacketPtr* packet)
+{
+    for (;;)
+    {
+        if (m_ahead.empty())
+        {
+            const HRESULT hr = ReadAhead();
+            if (hr != S_OK)
+                return hr;
+        }
+        *packet = std::move(m_ahead.front());
+        m_ahead.pop_front();
+        if (Mend(**packet))
+            return S_OK;
+    }
+}
+
+HRESULT PacketReader::ReadAhead()
+{
+    PacketPtr packet = NewPacket();
+    const HRESULT hr = m_input.Read(packet.get());
+    if (hr != S_OK)
+        return hr;
+    const AVRational timeBase = m_input->streams[packet->stream_index]->time_base;
+    const int64_t start = av_rescale_q(m_start, m_startBase, timeBase);
+    for (int64_t* const time : {&packet->pts, &packet->dts})
+    {
+        if (*time == AV_NOPTS_VALUE)
+            continue;
+        const REFERENCE_TIME told = ToMediaTime(*time, timeBase);
+        *time = told == NoMediaTime || std::abs(told) > Century ? AV_NOPTS_VALUE : *time - start;
+    }
+    m_ahead.push_back(std::move(packet));
+    return S_OK;
+}
+
+// In the order of the file, where that is known: pictures are shown in another one.
+REFERENCE_TIME PacketReader::GetTime(const AVPacket& packet) const
+{
+    const AVStream& stream = *m_input->streams[packet.stream_index];
+    const int64_t time = packet.dts == AV_NOPTS_VALUE && stream.codecpar->video_delay == 0 ? packet.pts : packet.dts;
+    return ToMediaTime(time, stream.time_base);
+}
+
+// Others have long gaps.
+bool PacketReader::IsSteady(const AVPacket& packet) const
+{
+    const AVMediaType kind = m_input->streams[packet.stream_index]->codecpar->codec_type;
+    return kind == AVMEDIA_TYPE_VIDEO || kind == AVMEDIA_TYPE_AUDIO;
+}
+
+// By what the file tells of its length, unless it is longer.
+bool PacketReader::IsBehindAll(REFERENCE_TIME time) const
+{
+    return m_length && !m_isCountedAnew && time > std::max(m_length, m_latest) + LongGap;
+}
+
+// Whether a stream really goes on so much later.
+bool PacketReader::IsPause(const AVPacket& packet, REFERENCE_TIME time)
+{
+    if (IsBehindAll(time))
+        return false;
+    // The others have got there.
+    for (size_t i = 0; i < m_streams.size(); ++i)
+    {
+        if (static_cast<int>(i) != packet.stream_index && m_streams[i].last != NoMediaTime &&
+            m_streams[i].last >= time - LongGap)
+            return true;
+    }
+    if (m_isCountedAnew)
+        return false;
+    // Or they follow, and the stream doesn't turn back.
+    bool isAlone = true, isFollowed = false;
+    size_t bytes = 0;
+    for (size_t i = 0; i < MostAhead && bytes < MostBytesAhead; ++i)
+    {
+        if (i == m_ahead.size() && ReadAhead() != S_OK)
+            break;
+        const AVPacket& later = *m_ahead[i];
+        const REFERENCE_TIME laterTime = GetTime(later);
+        bytes += static_cast<size_t>(later.size);
+        if (!IsSteady(later) || laterTime == NoMediaTime)
+            continue;
+        if (later.stream_index != packet.stream_index)
+        {
+            isAlone = false;
+            isFollowed |= laterTime >= time - LongGap;
+        }
+        else if (laterTime < time - Second)
+            return false;
+        else if (laterTime > time + FarAhead)
+            break;
+    }
+    return isAlone || isFollowed;
+}
+
+// False: the packet has no place in the film.
+bool PacketReader::Mend(AVPacket& packet)
+{
+    const auto index = static_cast<size_t>(packet.stream_index);
+    if (index >= m_streams.size())
+        m_streams.resize(index + 1);
+    Stream& stream = m_streams[index];
+    const AVRational timeBase = m_input->streams[index]->time_base;
+    const REFERENCE_TIME told = GetTime(packet);
+    if (IsSteady(packet) && told != NoMediaTime)
+    {
+        const REFERENCE_TIME longGap = m_isCountedAnew ? LongRecordedGap : LongGap;
+        REFERENCE_TIME time = told + stream.leap;
+        const REFERENCE_TIME due =
+            stream.last == NoMediaTime ? std::min(time, m_position) : stream.last + stream.length;
+        const bool isBack = stream.last != NoMediaTime && time < stream.last - longGap;
+        if (isBack || time > due + longGap)
+        {
+            if (std::abs(told - due) <= longGap)
+                stream.leap = 0;
+            else if (isBack || !IsPause(packet, time))
+            {
+                stream.leap = due - told;
+                if (m_isCountedAnew)
+                    std::ranges::for_each(m_streams, [&](Stream& other) { other.leap = stream.leap; });
+            }
+            time = told + stream.leap;
+        }
+        if (IsBehindAll(time + ToMediaTime(packet.duration, timeBase)))
+            packet.duration = 0;
+        stream.last = time;
+        m_latest = std::max(m_latest, time);
+        stream.length = std::clamp<REFERENCE_TIME>(ToMediaTime(packet.duration, timeBase), 0, longGap);
+    }
+    const int64_t leap = FromMediaTime(stream.leap, timeBase);
+    for (int64_t* const time : {&packet.pts, &packet.dts})
+    {
+        if (*time == AV_NOPTS_VALUE)
+            continue;
+        *time += leap;
+        if (IsBehindAll(ToMediaTime(*time, timeBase)))
+            *time = AV_NOPTS_VALUE;
+    }
+    // Pictures and sound without a time follow those before them.
+    return IsSteady(packet) || GetTime(packet) != NoMediaTime;
+}
+} // namespace Media

@@ -1,0 +1,47 @@
+// The packets of an open file, with times that can be believed.
+#pragma once
+
+#include "Library.h"
+
+#include <deque>
+
+namespace Media
+{
+// Times count from where the earliest picture or sound starts. Recordings that were put together count anew in each
+// part: here the parts follow each other. A single damaged time, or a damaged table of them, doesn't stretch the film.
+class PacketReader
+{
+public:
+    explicit PacketReader(Input& input) : m_input(input) {}
+
+    void Open();                           // after the input
+    void Restart(REFERENCE_TIME position); // after a seek to that time, or to somewhere before it
+    HRESULT Read(PacketPtr* packet);       // S_FALSE: the end
+
+    int64_t ToFileTime(REFERENCE_TIME time, AVRational timeBase) const; // as the file counts
+
+private:
+    struct Stream
+    {
+        REFERENCE_TIME last = NoMediaTime, length = 0; // of the latest packet
+        REFERENCE_TIME leap = 0;                       // what the times of the present part lack
+    };
+    HRESULT ReadAhead();
+    REFERENCE_TIME GetTime(const AVPacket& packet) const;
+    bool IsSteady(const AVPacket& packet) const;
+    bool IsBehindAll(REFERENCE_TIME time) const;
+    bool IsPause(const AVPacket& packet, REFERENCE_TIME time);
+    bool Mend(AVPacket& packet);
+
+    Input& m_input;
+    int64_t m_start = 0; // of the earliest picture or sound, to the tick
+    AVRational m_startBase = MediaTimeBase;
+    REFERENCE_TIME m_length = 0; // as the file tells it; 0: it doesn't
+    bool m_isCountedAnew = false;
+
+    REFERENCE_TIME m_position = 0; // where it began
+    REFERENCE_TIME m_latest = 0;   // picture or sound
+    std::vector<Stream> m_streams;
+    std::deque<PacketPtr> m_ahead; // read already, to see how the film goes on
+};
+} // namespace Media
