@@ -42,6 +42,11 @@ bool TrackTarget::BeginsAtZero() const
     return m_muxer && !(m_muxer->Context()->oformat->flags & AVFMT_TS_NEGATIVE);
 }
 
+bool TrackTarget::CountsPictures() const
+{
+    return m_muxer && std::string_view(m_muxer->Context()->oformat->name) == "avi";
+}
+
 HRESULT TrackTarget::Write(int stream, PacketPtr packet, AVRational timeBase)
 {
     const REFERENCE_TIME time = ToMediaTime(packet->pts, timeBase);
@@ -195,7 +200,8 @@ public:
                     return hr;
             }
         }
-        if (!m_samples.num && m_next < m_runUp && IsSilent(*unit.frame, m_runUp - m_next))
+        if (!m_samples.num && m_next < m_runUp &&
+            (m_target.CountsPictures() || IsSilent(*unit.frame, m_runUp - m_next)))
         {
             if (!SkipStart(*unit.frame, m_runUp - m_next))
             {
@@ -313,7 +319,8 @@ private:
     int m_stream = 0;
     REFERENCE_TIME m_next = 0; // when the next sample is due
     // Encoders put something in front of the first sample. Where the file can't begin before 0 all streams would be
-    // late by that, so it takes the place of silence.
+    // late by that, so it takes the place of silence. Where pictures can't be late by a part of their length, it always
+    // does: nobody misses so short a sound.
     REFERENCE_TIME m_runUp = 0;
     AVRational m_samples{0, 1};
     int64_t m_count = 0;

@@ -26,7 +26,8 @@ public:
     HRESULT AddStream(const AVCodecParameters& parameters, AVRational timeBase,
                       const std::pair<std::wstring, std::wstring>& texts, int* stream);
     HRESULT Write(int stream, PacketPtr packet, AVRational timeBase);
-    bool BeginsAtZero() const; // the file holds no negative times
+    bool BeginsAtZero() const;   // the file holds no negative times
+    bool CountsPictures() const; // instead of giving them times
     bool IsStopping() const { return m_isStopping(); }
 
 private:
