@@ -125,8 +125,8 @@ HRESULT FileMuxer::Create(const char* container, AVIOContext* io, bool canSeek, 
             if (row.canSeek == canSeek && std::string_view(row.container) == container)
                 m_options.Set(row.key, row.value);
         }
-        m_readBack = std::move(readBack);
-        if (m_readBack && canSeek && HasFlags())
+        m_readBack = canSeek && HasFlags() ? std::move(readBack) : nullptr;
+        if (m_readBack)
         {
             m_options.Set("movflags", "faststart");
             context->opaque = this;
@@ -229,11 +229,10 @@ HRESULT FileMuxer::Finish(bool inHurry)
     if (!m_context)
         return S_OK;
     const HRESULT hr = WriteHeader();
-    const bool hasBoxes = HasFlags();
-    if (inHurry && hasBoxes)
+    if (inHurry && HasFlags())
         av_opt_set(m_context->priv_data, "movflags", "-faststart", 0);
     const int code = SUCCEEDED(hr) ? av_write_trailer(m_context.get()) : 0;
-    const IoPtr written = SUCCEEDED(hr) && code >= 0 && m_readBack && hasBoxes ? m_readBack() : nullptr;
+    const IoPtr written = SUCCEEDED(hr) && code >= 0 && m_readBack ? m_readBack() : nullptr;
     if (written)
         CorrectTracks(*m_context, *written);
     Close();
