@@ -355,7 +355,10 @@ TEST(VideoTargets, FollowProfileAndOptions)
                  EXPECT_EQ(types.find("BBBBB"), types.npos) << types;
              }},
         {.name = "blocks.mkv",
-         .settings = {{Video::Encoding, L"Encoding.Video.Hevc"}, {Video::Deblocking, 0}},
+         .settings = {{Video::Encoding, L"Encoding.Video.Hevc"},
+                      {Video::Deblocking, 0},
+                      {Video::MaxReferenceFrames, 16}, // what the container's other codecs allow
+                      {Video::Threads, 64}},
          .check =
              [&](const Film&) { // the encoder notes its settings in the film
                  std::ifstream file(folder.Path("blocks.mkv"), std::ios::binary);

@@ -19,10 +19,11 @@ struct CodecRow
     double qualities[6];    // 1 to 6
     int sizeStep;           // pictures are multiples of it
     AVPixelFormat pixelFormat = AV_PIX_FMT_YUV420P;
+    int mostReferences = 16, mostThreads = 64; // the encoder refuses more
 };
 constexpr CodecRow Codecs[] = {
     {AV_CODEC_ID_H264, "libx264", "x264-params", "crf", {33, 30, 27, 24, 21, 18}, 2},
-    {AV_CODEC_ID_HEVC, "libx265", "x265-params", "crf", {37, 34, 31, 28, 25, 22}, 2},
+    {AV_CODEC_ID_HEVC, "libx265", "x265-params", "crf", {37, 34, 31, 28, 25, 22}, 2, AV_PIX_FMT_YUV420P, 6, 16},
     {AV_CODEC_ID_MPEG4, "mpeg4", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2},
     {AV_CODEC_ID_H263P, "h263p", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 4},
     {AV_CODEC_ID_FLV1, "flv", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2},
@@ -180,13 +181,13 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
         if (m_isNumbered) // MPEG-4 takes no larger numbers
             av_reduce(&context->time_base.num, &context->time_base.den, context->framerate.den, context->framerate.num,
                       UINT16_MAX);
-        context->thread_count = settings.threads;
+        context->thread_count = row ? std::min(settings.threads, row->mostThreads) : settings.threads;
         context->gop_size = settings.longestGop;
         context->max_b_frames = settings.longestBRun;
         if (settings.shortestGop)
             context->keyint_min = settings.shortestGop;
         if (settings.references)
-            context->refs = settings.references;
+            context->refs = row ? std::min(settings.references, row->mostReferences) : settings.references;
         if (settings.codesFields)
         {
             context->flags |= AV_CODEC_FLAG_INTERLACED_DCT | AV_CODEC_FLAG_INTERLACED_ME;
