@@ -437,6 +437,7 @@ TEST(VideoTargets, FollowProfileAndOptions)
                  const auto option = conversions.Option<IKMTranscoderOptionSubtitle>(KMT_OPTION_SUBTITLE, {file});
                  EXPECT_EQ(option->AddSubtitleFile(CComBSTR(folder.WidePath("text.srt")), 0, 0, 200, 0, 0), S_OK);
                  EXPECT_EQ(option->SetFontColor(0xFFFF00), S_OK);
+                 EXPECT_EQ(option->SetFontSize(250), S_OK); // of 576
                  EXPECT_EQ(option->SetSubtitleEnabled(VARIANT_TRUE), S_OK);
              },
          .check =

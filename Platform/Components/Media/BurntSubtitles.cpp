@@ -42,8 +42,9 @@ using ItemPtr = std::unique_ptr<KaSubtitleItem>;
 class Script
 {
 public:
-    Script(const SubtitleFont& font, int width, int height) : m_subRip(MakeSubRip(), {1, 1000})
+    Script(const SubtitleFont& font, int pictureWidth, int pictureHeight) : m_subRip(MakeSubRip(), {1, 1000})
     {
+        const int height = 576, width = static_cast<int>(av_rescale(pictureWidth, height, pictureHeight));
         const ULONG c = font.color;
         std::string name = Utf8FromWide(font.name);
         std::erase_if(name, [](char letter) { return letter == ',' || static_cast<unsigned char>(letter) < ' '; });

@@ -16,7 +16,7 @@ struct SubtitleFont
 {
     std::wstring name = L"Arial";
     ULONG color = 0xFFFFFF; // 0x00RRGGBB
-    double size = 32;       // lines of the picture
+    double size = 35;       // lines of a picture that has 576; larger ones get larger letters
 };
 
 // Adds to the steps what draws the files on pictures of this size. start: the source time of pictures at time 0. A file

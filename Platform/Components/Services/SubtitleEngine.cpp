@@ -59,6 +59,25 @@ struct Track
     bool isQueued = false;
 };
 
+// Letters and their size are the viewer's choice, and a size means nothing without the scale of its file.
+void RemoveFonts(std::string& text)
+{
+    size_t tag = 0, end = 0;
+    while ((tag = text.find("<font", end)) != text.npos && (end = text.find('>', tag)) != text.npos)
+    {
+        for (const std::string_view attribute : {" face=\"", " size=\""})
+        {
+            const std::string_view attributes = std::string_view(text).substr(tag, end - tag);
+            const size_t start = attributes.find(attribute);
+            const size_t quote = start == text.npos ? start : attributes.find('"', start + attribute.size());
+            if (quote == text.npos)
+                continue;
+            text.erase(tag + start, quote + 1 - start);
+            end -= quote + 1 - start;
+        }
+    }
+}
+
 void ReadTrack(const std::wstring& path, Track& track)
 {
     Media::Dictionary options;
@@ -91,7 +110,11 @@ void ReadTrack(const std::wstring& path, Track& track)
             continue;
         Event event{static_cast<double>(packet->pts), static_cast<double>(packet->duration), {}, {}};
         if (!isPicture)
-            event.text = WideFromUtf8(texts.Encode(subtitle));
+        {
+            std::string text = texts.Encode(subtitle);
+            RemoveFonts(text);
+            event.text = WideFromUtf8(text);
+        }
         else
         {
             event.picture.assign(packet->data, packet->data + packet->size);

@@ -454,7 +454,7 @@ TEST(Renderer, ChangesPicturesAsAsked)
                          {"video.subtitle.count", 1},
                          {"video.subtitle.time.delay", 200},
                          {"video.subtitle.font.color", 0xFFFF00},
-                         {"video.subtitle.font.size", 48}});
+                         {"video.subtitle.font.size", 115}});
          },
          {{"10:10:164:200", Gray, 0.08}, {"10:10:164:200", Yellow, 0.4}, {"10:10:164:200", Gray, 0.8}}},
     };

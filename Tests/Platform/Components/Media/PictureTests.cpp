@@ -255,7 +255,7 @@ TEST(PictureStages, DoWhatTheyAreSetTo)
              const auto subtitles = Ask<IKaSubtitleFilter>(filter);
              EXPECT_TRUE(FAILED(subtitles->AddFile(nullptr, 0, 0, 0)));
              EXPECT_TRUE(FAILED(subtitles->SetFontName(nullptr)));
-             EXPECT_EQ(subtitles->SetFontSize(20), S_OK);
+             EXPECT_EQ(subtitles->SetFontSize(240), S_OK);
              return subtitles->AddFile(CComBSTR(WideFromUtf8(text)), 0, 0, 0);
          },
          64, 48, 16.0 / 9, 50, 40, 36, 235},

@@ -58,9 +58,12 @@ TEST_F(Subtitles, ComeAsTextFromAllTextFormats)
          "e\n",
          "1000+500 Größe; "},
         {L"a.ass",
-         "[Script Info]\nScriptType: v4.00+\n\n[Events]\nFormat: Layer, Start, End, Style, Name, MarginL, MarginR, "
+         "[Script Info]\nScriptType: v4.00+\nPlayResY: 1080\n\n[V4+ Styles]\nFormat: Name, Fontname, Fontsize, "
+         "PrimaryColour, Alignment\nStyle: Default,Impact,60,&H0000FFFF,2\n\n[Events]\nFormat: Layer, Start, End, "
+         "Style, Name, "
+         "MarginL, MarginR, "
          "MarginV, Effect, Text\nDialogue: 0,0:00:01.00,0:00:02.00,Default,,0,0,0,,{\\pos(1,2)}a, b\n",
-         "1000+1000 a, b; "},
+         "1000+1000 <font color=\"#ffff00\">a, b</font>; "},
         {L"a.vtt", "WEBVTT\n\n00:01.000 --> 00:02.000\ntext\n", "1000+1000 text; "},
         {L"a.sub", "{25}{50}one|two\n{75}{100}three\n{125}{150}four\n", ""},
     };
