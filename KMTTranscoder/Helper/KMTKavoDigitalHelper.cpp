@@ -354,6 +354,12 @@ HRESULT ApplySignalType(const CProfileWrapper& profileWrapper, IUnknown* pKDProf
     }
     KM_LOG(Trace, L"Setting Deinterlacing: %s: FALSE", deinterlaceKey);
     SetParamInt(pKDProfile, 0, "video.deinterlace", group);
+    const std::wstring signalType = bstrSignalType.Text();
+    SetParamInt(pKDProfile,
+                signalType == L"SignalType.TopFieldFirst"      ? 1
+                : signalType == L"SignalType.BottomFieldFirst" ? 2
+                                                               : 0,
+                "video.interlace.first_field", group);
     *isInterlacing = 1;
     const std::wstring name = codec.Text();
     const char* const feature = name == L"mpeg4" || name == L"h263" ? "mpeg4.features.DctAff"

@@ -381,6 +381,16 @@ TEST(VideoTargets, FollowProfileAndOptions)
                  EXPECT_FALSE(film.pictures[0].isInterlaced);
                  EXPECT_LT(contrast(film), 20);
              }},
+        {.name = "bottom_first.mp4", // the white field comes second, so it moves from the odd lines to the even ones
+         .source = "fields.mkv",
+         .settings = {{Video::SignalType, L"SignalType.BottomFieldFirst"}},
+         .check =
+             [&](const Film& film) {
+                 const Picture& picture = film.pictures[5];
+                 const auto line = [&](int y) { return picture.rgb[static_cast<size_t>(y * picture.width * 3 + 150)]; };
+                 EXPECT_GT(line(40), 200);
+                 EXPECT_LT(line(41), 50);
+             }},
         {.name = "deinterlaced.mp4",
          .source = "fields.mkv",
          .settings = {{Video::SignalType, L"SignalType.Progressive"},

@@ -280,6 +280,9 @@ PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const ch
     plan.encoder.codesFields = mayCodeFields && source.fieldOrder != AV_FIELD_PROGRESSIVE &&
                                plan.steps.deinterlace == KaDeinterlace_Weave &&
                                (row.codec == AV_CODEC_ID_H264 || row.codec == AV_CODEC_ID_MPEG4);
+    const LONG firstField = deinterlacer.Number("video.interlace.first_field"); // 1 top, 2 bottom, 0 as the source
+    if (plan.encoder.codesFields && firstField)
+        plan.steps.fieldOrder = firstField == 2 ? AV_FIELD_BB : AV_FIELD_TT;
     // The source may not have told that it is interlaced, or not from the start.
     if (!plan.encoder.codesFields && !deinterlacer.Number("video.deinterlace"))
         plan.steps.deinterlace = KaDeinterlace_InterpolateAdaptive;

@@ -25,6 +25,11 @@ AVRational OneIfNone(AVRational value)
     return value.num > 0 && value.den > 0 ? value : AVRational{1, 1};
 }
 
+bool BeginsBelow(AVFieldOrder order)
+{
+    return order == AV_FIELD_BB || order == AV_FIELD_BT;
+}
+
 // The filters as text, with the source's size known.
 class Description
 {
@@ -143,6 +148,11 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
     }
     const bool hasFields = steps.deinterlace == KaDeinterlace_Weave && source.fieldOrder != AV_FIELD_PROGRESSIVE;
     AddSize(filters, steps, width, height, aspect, hasFields);
+    if (hasFields && steps.fieldOrder != AV_FIELD_UNKNOWN &&
+        BeginsBelow(steps.fieldOrder) != BeginsBelow(source.fieldOrder))
+        // Moves the picture by a line, so each one needs colours of its own.
+        filters.Add("scale=interl=1,format=yuv422p,fieldorder=%s,scale=interl=1,format=yuv420p",
+                    BeginsBelow(steps.fieldOrder) ? "bff" : "tff");
     if (steps.frameRate.num > 0 && steps.frameRate.den > 0)
         filters.Add(steps.isInterpolated ? "framerate=fps=%d/%d" : "fps=%d/%d", steps.frameRate.num,
                     steps.frameRate.den);
@@ -308,6 +318,8 @@ PictureChain::Graph PictureChain::Build(const PictureSteps& steps, const Picture
     result->isFullRange = false;
     if (steps.deinterlace != KaDeinterlace_Weave)
         result->fieldOrder = AV_FIELD_PROGRESSIVE;
+    else if (source.fieldOrder != AV_FIELD_PROGRESSIVE && steps.fieldOrder != AV_FIELD_UNKNOWN)
+        result->fieldOrder = steps.fieldOrder;
     return built;
 }
 
@@ -366,7 +378,8 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
             }
             m_source = {pixelFormat, frame->width, frame->height, aspect, m_sourceRate, timeBase};
             m_source.isFullRange = isFullRange;
-            m_source.fieldOrder = isInterlaced ? AV_FIELD_TT : AV_FIELD_PROGRESSIVE; // pictures tell which
+            if (isInterlaced)
+                m_source.fieldOrder = frame->interlaced_frame && !frame->top_field_first ? AV_FIELD_BB : AV_FIELD_TT;
             PictureFormat result;
             m_graph = Build(m_steps, m_source, &result);
             // Whoever takes the pictures has settled on the size of the first ones.

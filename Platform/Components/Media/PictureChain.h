@@ -46,8 +46,9 @@ struct PictureSteps
 {
     int rotation = 0; // clockwise: 0, 90, 180, 270
     KaDeinterlaceMethod deinterlace = KaDeinterlace_Weave;
-    bool isMarkedOnly = true; // leaves pictures alone that aren't marked as interlaced
-    RECT crop{};              // edges in source pixels; empty: everything
+    bool isMarkedOnly = true;                   // leaves pictures alone that aren't marked as interlaced
+    AVFieldOrder fieldOrder = AV_FIELD_UNKNOWN; // of interlaced results, top or bottom first; unknown: as they are
+    RECT crop{};                                // edges in source pixels; empty: everything
 
     int width = 0, height = 0;     // 0: as they are then
     LONG aspectX = 0, aspectY = 0; // of the display; 0: width to height, or as it is then
@@ -115,7 +116,7 @@ private:
     PictureFormat m_source;
     Graph m_graph;
     REFERENCE_TIME m_start = 0; // of the first picture: a new rate counts from there
-    std::deque<Ready> m_ready; // before what the graph holds
+    std::deque<Ready> m_ready;  // before what the graph holds
     AVRational m_timeBase = MediaTimeBase;
 };
 } // namespace Media
