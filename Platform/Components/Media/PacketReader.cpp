@@ -12,7 +12,7 @@ constexpr REFERENCE_TIME LongGap = 2 * Second, LongRecordedGap = 10 * Second;
 // How far to read on for that: further than containers keep packets together under one time.
 constexpr REFERENCE_TIME FarAhead = 10 * Second;
 constexpr size_t MostAhead = 5000, MostBytesAhead = 32 << 20;
-constexpr REFERENCE_TIME Century = 100LL * 366 * 86400 * Second;
+constexpr REFERENCE_TIME Week = 7LL * 86400 * Second, Century = 100LL * 366 * 86400 * Second;
 } // namespace
 
 void PacketReader::Open()
@@ -112,7 +112,7 @@ bool PacketReader::IsBehindAll(REFERENCE_TIME time) const
 // Whether a stream really goes on so much later.
 bool PacketReader::IsPause(const AVPacket& packet, REFERENCE_TIME time)
 {
-    if (IsBehindAll(time))
+    if (IsBehindAll(time) || time > m_latest + Week)
         return false;
     // The others have got there.
     for (size_t i = 0; i < m_streams.size(); ++i)
