@@ -312,6 +312,23 @@ TEST_F(KavoDigitalFactory, AnnouncesPluginsThatHaveSomethingToDo)
     EXPECT_EQ(Build(Generic({{Video::Contrast, L"-5"}}), Source()), REGDB_E_CLASSNOTREG);
 }
 
+// Generic profiles have a property of their own for it.
+TEST_F(KavoDigitalFactory, AcceleratesTypedProfilesByTheOption)
+{
+    item->AddOption<COptionKDHWA>(KMT_OPTION_KAVODIGITAL_HWA);
+    const auto option = Option<IKMTranscoderOptionKavoDigitalHWA>(KMT_OPTION_KAVODIGITAL_HWA);
+    ASSERT_EQ(Build(CProfileWrapper(Typed()), Source()), S_OK); // as it is
+    const auto expect = [&](const wchar_t* name) {
+        ExpectParameters(recorder->profile, {{nullptr, "video.encoder.acceleration", VT_BSTR, name}});
+    };
+    expect(nullptr);
+    ASSERT_EQ(option->SetUsingHWA(CComBSTR(L"NVIDIA CUDA"), CComBSTR(L"1")), S_OK);
+    ASSERT_EQ(Build(Generic(), Source()), S_OK);
+    expect(nullptr);
+    ASSERT_EQ(Build(CProfileWrapper(Typed()), Source()), S_OK);
+    expect(L"NVIDIA CUDA");
+}
+
 TEST_F(KavoDigitalFactory, SaysWhatIsWrong)
 {
     const RecordingLogger logger;
