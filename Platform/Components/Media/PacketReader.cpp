@@ -43,6 +43,7 @@ void PacketReader::Open()
 void PacketReader::Restart(REFERENCE_TIME position)
 {
     m_position = m_latest = position;
+    m_leap = 0;
     m_streams.assign(m_input->nb_streams, {});
     m_ahead.clear();
 }
@@ -148,6 +149,18 @@ bool PacketReader::IsPause(const AVPacket& packet, REFERENCE_TIME time)
     return isAlone || isFollowed;
 }
 
+// Times never go back within a part of a recording. The first stream that comes to another part tells where it goes on,
+// the others follow, so that they stay together. They may still have something of the part before.
+void PacketReader::FindPart(Stream& stream, REFERENCE_TIME told, REFERENCE_TIME due)
+{
+    const auto fits = [&](REFERENCE_TIME leap) {
+        return told + leap >= due - Second / 2 && told + leap <= due + LongRecordedGap;
+    };
+    if (!fits(m_leap) && !fits(stream.leapBefore))
+        m_leap = due - told;
+    stream.leapBefore = std::exchange(stream.leap, fits(m_leap) ? m_leap : stream.leapBefore);
+}
+
 // False: the packet has no place in the film.
 bool PacketReader::Mend(AVPacket& packet)
 {
@@ -160,9 +173,11 @@ bool PacketReader::Mend(AVPacket& packet)
     if (IsSteady(packet) && told != NoMediaTime)
     {
         const REFERENCE_TIME longGap = m_isCountedAnew ? LongRecordedGap : LongGap;
-        REFERENCE_TIME time = told + stream.leap;
         const REFERENCE_TIME due =
-            stream.last == NoMediaTime ? std::min(time, m_position) : stream.last + stream.length;
+            stream.last == NoMediaTime ? std::min(told + stream.leap, m_position) : stream.last + stream.length;
+        if (m_isCountedAnew && stream.last != NoMediaTime && told + stream.leap < stream.last - Second / 2)
+            FindPart(stream, told, due);
+        REFERENCE_TIME time = told + stream.leap;
         const bool isBack = stream.last != NoMediaTime && time < stream.last - longGap;
         if (isBack || time > due + longGap)
         {
@@ -170,9 +185,10 @@ bool PacketReader::Mend(AVPacket& packet)
                 stream.leap = 0;
             else if (isBack || !IsPause(packet, time))
             {
-                stream.leap = due - told;
                 if (m_isCountedAnew)
-                    std::ranges::for_each(m_streams, [&](Stream& other) { other.leap = stream.leap; });
+                    FindPart(stream, told, due);
+                else
+                    stream.leap = due - told;
             }
             time = told + stream.leap;
         }

@@ -25,12 +25,14 @@ private:
     {
         REFERENCE_TIME last = NoMediaTime, length = 0; // of the latest packet
         REFERENCE_TIME leap = 0;                       // what the times of the present part lack
+        REFERENCE_TIME leapBefore = 0;                 // and those of the part before it
     };
     HRESULT ReadAhead();
     REFERENCE_TIME GetTime(const AVPacket& packet) const;
     bool IsSteady(const AVPacket& packet) const;
     bool IsBehindAll(REFERENCE_TIME time) const;
     bool IsPause(const AVPacket& packet, REFERENCE_TIME time);
+    void FindPart(Stream& stream, REFERENCE_TIME told, REFERENCE_TIME due);
     bool Mend(AVPacket& packet);
 
     Input& m_input;
@@ -39,6 +41,7 @@ private:
     REFERENCE_TIME m_length = 0; // as the file tells it; 0: it doesn't
     bool m_isCountedAnew = false;
 
+    REFERENCE_TIME m_leap = 0;     // of the latest part that a stream has come to
     REFERENCE_TIME m_position = 0; // where it began
     REFERENCE_TIME m_latest = 0;   // picture or sound
     std::vector<Stream> m_streams;

@@ -846,23 +846,27 @@ TEST(Renderer, TakesPictureSubtitles)
     }
 }
 
-// A recording of two parts, the second of which counts from elsewhere.
+// A recording of two parts, the second of which counts from elsewhere, or again from the same time.
 TEST(Renderer, JoinsThePartsOfARecording)
 {
-    const MediaFolder folder;
-    const std::string options = std::string(Clip) + "-c:v mpeg2video -b:v 1M -c:a mp2 -output_ts_offset ";
-    const std::string first = folder.Make("first.ts", options + "1000"),
-                      second = folder.Make("second.ts", options + "5");
-    std::ofstream(folder.Path("all.ts"), std::ios::binary) << ReadFile(first) << ReadFile(second);
-    Rendering job;
-    job.KeepShape();
-    ASSERT_EQ(job.Connect(folder.Path("all.ts"), CLSID_KavoMPEG2Splitter), S_OK);
-    const std::string path = folder.Path("out.mp4");
-    ASSERT_EQ(job.Run(path), S_OK);
-    EXPECT_NEAR(std::stod(AskAbout(path, "format=duration")), 8, 0.1);
-    const std::vector<double> flashes = FindFlashes(path), beeps = FindBeeps(path);
-    ASSERT_EQ(flashes.size(), 4u);
-    ASSERT_EQ(beeps.size(), 4u);
-    for (size_t i = 0; i < 4; ++i)
-        EXPECT_NEAR(flashes[i], beeps[i], i < 2 ? 0.02 : 0.05);
+    for (const char* const start : {"1000", "5"})
+    {
+        SCOPED_TRACE(start);
+        const MediaFolder folder;
+        const std::string options = std::string(Clip) + "-c:v mpeg2video -b:v 1M -c:a mp2 -output_ts_offset ";
+        const std::string first = folder.Make("first.ts", options + start),
+                          second = folder.Make("second.ts", options + "5");
+        std::ofstream(folder.Path("all.ts"), std::ios::binary) << ReadFile(first) << ReadFile(second);
+        Rendering job;
+        job.KeepShape();
+        ASSERT_EQ(job.Connect(folder.Path("all.ts"), CLSID_KavoMPEG2Splitter), S_OK);
+        const std::string path = folder.Path("out.mp4");
+        ASSERT_EQ(job.Run(path), S_OK);
+        EXPECT_NEAR(std::stod(AskAbout(path, "format=duration")), 8, 0.1);
+        const std::vector<double> flashes = FindFlashes(path), beeps = FindBeeps(path);
+        ASSERT_EQ(flashes.size(), 4u);
+        ASSERT_EQ(beeps.size(), 4u);
+        for (size_t i = 0; i < 4; ++i)
+            EXPECT_NEAR(flashes[i], beeps[i], i < 2 ? 0.02 : 0.05);
+    }
 }
