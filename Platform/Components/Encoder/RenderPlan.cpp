@@ -361,7 +361,7 @@ void RenderPlan::Decorate(PicturePlan& plan, REFERENCE_TIME start) const
     font.color = static_cast<ULONG>(first.Number("video.subtitle.font.color", 0xFFFFFF));
     if (const LONG size = first.Number("video.subtitle.font.size"); size > 0)
         font.size = size;
-    const HRESULT hr = Media::AddSubtitles(files, font, start, plan.result.width, plan.result.height, &plan.steps);
+    const HRESULT hr = Media::AddSubtitles(files, font, start, plan.result, &plan.steps);
     if (FAILED(hr))
         AtlThrow(hr);
     if (plan.steps.draw && !plan.encoder.library.empty()) // on planes, which devices don't take

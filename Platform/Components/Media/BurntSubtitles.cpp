@@ -42,21 +42,21 @@ using ItemPtr = std::unique_ptr<KaSubtitleItem>;
 class Script
 {
 public:
-    Script(const SubtitleFont& font, int pictureWidth, int pictureHeight) : m_subRip(MakeSubRip(), {1, 1000})
+    Script(const SubtitleFont& font, const PictureFormat& picture) : m_subRip(MakeSubRip(), {1, 1000})
     {
-        const int height = 576, width = static_cast<int>(av_rescale(pictureWidth, height, pictureHeight));
+        const int height = 576, width = static_cast<int>(av_rescale(picture.width, height, picture.height));
         const ULONG c = font.color;
         std::string name = Utf8FromWide(font.name);
         std::erase_if(name, [](char letter) { return letter == ',' || static_cast<unsigned char>(letter) < ' '; });
         m_text =
             FormatNarrow("[Script Info]\nScriptType: v4.00+\nPlayResX: %d\nPlayResY: %d\nScaledBorderAndShadow: yes\n"
                          "\n[V4+ Styles]\nFormat: Name, Fontname, Fontsize, PrimaryColour, OutlineColour, BackColour, "
-                         "BorderStyle, Outline, Shadow, Alignment, MarginL, MarginR, MarginV\n"
-                         "Style: Default,%s,%.2f,&H00%02X%02X%02X,&H00000000,&H80000000,1,%.2f,0,2,%d,%d,%d\n"
+                         "ScaleX, BorderStyle, Outline, Shadow, Alignment, MarginL, MarginR, MarginV\n"
+                         "Style: Default,%s,%.2f,&H00%02X%02X%02X,&H00000000,&H80000000,%.2f,1,%.2f,0,2,%d,%d,%d\n"
                          "\n[Events]\nFormat: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, "
                          "Text\n",
                          width, height, name.c_str(), font.size, c & 0xFF, c >> 8 & 0xFF, c >> 16 & 0xFF,
-                         font.size / 16, width / 20, width / 20, height / 20);
+                         100 / av_q2d(picture.pixelAspect), font.size / 16, width / 20, width / 20, height / 20);
     }
 
     // Milliseconds.
@@ -228,15 +228,15 @@ private:
 };
 } // namespace
 
-HRESULT AddSubtitles(const std::vector<SubtitleFile>& files, const SubtitleFont& font, REFERENCE_TIME start, int width,
-                     int height, PictureSteps* steps)
+HRESULT AddSubtitles(const std::vector<SubtitleFile>& files, const SubtitleFont& font, REFERENCE_TIME start,
+                     const PictureFormat& result, PictureSteps* steps)
 {
     return Guarded([&]() -> HRESULT {
         if (files.empty())
             return S_OK;
         const EnginePtr engine = CreateEngine();
         const LONGLONG zero = start / MediaTimePerMillisecond;
-        Script script(font, width, height);
+        Script script(font, result);
         std::vector<std::shared_ptr<PictureTrack>> pictures;
         for (LONG track = 0; const SubtitleFile& file : files)
         {
@@ -263,7 +263,8 @@ HRESULT AddSubtitles(const std::vector<SubtitleFile>& files, const SubtitleFont&
                 else
                 {
                     if (!drawn)
-                        pictures.push_back(drawn = std::make_shared<PictureTrack>(header.get(), width, height));
+                        pictures.push_back(
+                            drawn = std::make_shared<PictureTrack>(header.get(), result.width, result.height));
                     drawn->Add(from - zero, from - zero + duration, std::move(item));
                 }
             }

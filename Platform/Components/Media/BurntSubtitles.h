@@ -19,8 +19,8 @@ struct SubtitleFont
     double size = 35;       // lines of a picture that has 576; larger ones get larger letters
 };
 
-// Adds to the steps what draws the files on pictures of this size. start: the source time of pictures at time 0. A file
-// that can't be read is a failure.
-HRESULT AddSubtitles(const std::vector<SubtitleFile>& files, const SubtitleFont& font, REFERENCE_TIME start, int width,
-                     int height, PictureSteps* steps);
+// Adds to the steps what draws the files on their results. start: the source time of pictures at time 0. A file that
+// can't be read is a failure.
+HRESULT AddSubtitles(const std::vector<SubtitleFile>& files, const SubtitleFont& font, REFERENCE_TIME start,
+                     const PictureFormat& result, PictureSteps* steps);
 } // namespace Media

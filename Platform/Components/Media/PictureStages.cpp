@@ -327,7 +327,7 @@ protected:
     void AddSteps(const PictureFormat&, PictureSteps&) override {}
     void AddDetails(const PictureFormat& result, REFERENCE_TIME start, PictureSteps& steps) override
     {
-        const HRESULT hr = AddSubtitles(m_files, m_font, start, result.width, result.height, &steps);
+        const HRESULT hr = AddSubtitles(m_files, m_font, start, result, &steps);
         if (FAILED(hr))
             AtlThrow(hr);
     }
