@@ -227,6 +227,8 @@ TEST(VideoTargets, FollowProfileAndOptions)
     folder.Make("noise.mkv", std::string(TestPicture) + "-vf noise=alls=12:allf=t -c:v libx264 -qp 4");
     // With a single key picture, and without an index.
     folder.Make("stream.ts", std::string(TestPicture) + Sound + "-c:v libx264 -c:a aac");
+    // The picture begins a little later than the sound.
+    folder.Make("slow.mkv", std::string(TestPicture) + Sound + "-vf fps=12.5 -c:v libx264 -c:a libmp3lame -ar 44100");
     // The two fields of a picture show different things.
     folder.Make("fields.mkv", "-f lavfi -i color=black:s=96x80:r=50:d=1 -vf \"drawbox=c=white:t=fill:enable="
                               "'mod(n,2)',interlace=scan=bff:lowpass=0\" -c:v libx264 -x264-params bff=1 -qp 4");
@@ -493,6 +495,10 @@ TEST(VideoTargets, FollowProfileAndOptions)
                  EXPECT_EQ(film.pictures.size(), 192u);
                  ExpectInStep(film);
              }},
+        {.name = "slow.avi",
+         .source = "slow.mkv",
+         .settings = {{Video::Encoding, L"Encoding.Video.Mpeg4"}, {KMTAudioProperty::Encoding, L"Encoding.Audio.Mp3"}},
+         .check = [](const Film& film) { ExpectInStep(film); }},
         {.name = "grey.mp4",
          .settings = {{Video::Saturation, -256}, {Video::Luminance, 64}},
          .check =

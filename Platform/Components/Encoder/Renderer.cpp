@@ -267,6 +267,12 @@ protected:
     {
         if (m_plan->Mode() == KDRateControl_TwoPassFirst)
             return m_statistics.CheckSpace();
+        for (const TrackPtr& track : m_tracks)
+        {
+            const HRESULT hr = track ? track->Complete() : S_OK;
+            if (FAILED(hr))
+                return Explain(hr);
+        }
         const HRESULT hr = m_muxer.Finish();
         const HRESULT written = m_target.Finish();
         return FAILED(written) ? written : hr;

@@ -91,6 +91,8 @@ public:
             hr = target.AddStream(m_encoder.Codec(), m_encoder.TimeBase(), plan.code, {}, &m_stream);
         if (FAILED(hr))
             AtlThrow(hr);
+        if (target.CountsPictures())
+            target.SetShift(NoMediaTime);
         m_queue.SetState(State_Running);
         m_thread = std::thread([this] { ThreadMain(); });
     }
@@ -106,6 +108,8 @@ public:
         HRESULT hr = m_chain.Put(nullptr, MediaTimeBase);
         if (SUCCEEDED(hr))
             hr = PassOn();
+        if (m_target.Shift() == NoMediaTime)
+            m_target.SetShift(0);
         m_queue.Push({.kind = FlowItem::End});
         if (m_thread.joinable())
             m_thread.join();
@@ -119,7 +123,15 @@ private:
         FramePtr picture;
         HRESULT hr = S_OK;
         while (!m_target.IsStopping() && (hr = m_chain.Take(&picture)) == S_OK)
-            m_queue.Push({.unit = MediaUnit(std::move(picture), m_chain.TimeBase())});
+        {
+            const AVRational timeBase = m_chain.TimeBase(), one = m_encoder.TimeBase();
+            const REFERENCE_TIME time = ToMediaTime(picture->pts, timeBase);
+            if (m_target.Shift() == NoMediaTime && time != NoMediaTime)
+                m_target.SetShift(ToMediaTime(FromMediaTime(time, one), one) - time);
+            if (picture->pts != AV_NOPTS_VALUE)
+                picture->pts += FromMediaTime(m_target.Shift(), timeBase);
+            m_queue.Push({.unit = MediaUnit(std::move(picture), timeBase)});
+        }
         return FAILED(hr) ? hr : m_result.load();
     }
     void Stop()
@@ -169,6 +181,8 @@ private:
 // ----------------------------------------------------------------------------------------------------------- sound
 // A sound that is off by more is put right, so that it stays with the picture.
 constexpr REFERENCE_TIME LargestSlip = 200'000;
+// So many pieces wait for the first picture, where they must.
+constexpr size_t MostWaiting = 4000;
 
 class SoundTrack : public Track
 {
@@ -186,40 +200,64 @@ public:
 
     HRESULT Put(MediaUnit unit) override
     {
-        const REFERENCE_TIME start = unit.Start();
-        if (start != NoMediaTime)
-        {
-            if (!m_samples.num && std::abs(start) <= LargestSlip)
-                m_next = std::max<REFERENCE_TIME>(0, start);
-            if (start < m_next - LargestSlip && !SkipStart(*unit.frame, m_next - start)) // the same once more
-                return S_OK;
-            if (start > m_next + LargestSlip)
-            {
-                const HRESULT hr = PutSilence(*unit.frame, start);
-                if (FAILED(hr))
-                    return hr;
-            }
-        }
-        if (!m_samples.num && m_next < m_runUp &&
-            (m_target.CountsPictures() || IsSilent(*unit.frame, m_runUp - m_next)))
-        {
-            if (!SkipStart(*unit.frame, m_runUp - m_next))
-            {
-                m_next += ToMediaTime(unit.frame->nb_samples, {1, unit.frame->sample_rate});
-                return S_OK;
-            }
-            m_next = m_runUp;
-        }
-        return PutFrame(*unit.frame);
+        m_waiting.push_back(std::move(unit));
+        if (m_target.Shift() == NoMediaTime && m_waiting.size() < MostWaiting)
+            return S_OK;
+        return PutWaiting();
     }
-    HRESULT End() override
+    HRESULT End() override { return m_target.Shift() == NoMediaTime ? S_OK : Complete(); }
+    HRESULT Complete() override
     {
-        const HRESULT hr = m_encoder.Put(nullptr, MediaTimeBase);
+        if (std::exchange(m_isComplete, true))
+            return S_OK;
+        HRESULT hr = PutWaiting();
+        if (SUCCEEDED(hr))
+            hr = m_encoder.Put(nullptr, MediaTimeBase);
         return SUCCEEDED(hr) ? WriteReady() : hr;
     }
-    void BreakOff() override { End(); }
+    void BreakOff() override { Complete(); }
 
 private:
+    HRESULT PutWaiting()
+    {
+        if (!m_samples.num) // once it has begun it goes on as it is
+            m_shift = m_target.Shift() == NoMediaTime ? 0 : m_target.Shift();
+        HRESULT hr = S_OK;
+        for (; SUCCEEDED(hr) && !m_waiting.empty(); m_waiting.pop_front())
+            hr = PutInStep(m_waiting.front());
+        return hr;
+    }
+    HRESULT PutInStep(const MediaUnit& unit)
+    {
+        AVFrame& frame = *unit.frame;
+        REFERENCE_TIME start = unit.Start() == NoMediaTime ? m_next : unit.Start() + m_shift;
+        const bool isFirst = !m_samples.num;
+        if (isFirst)
+        {
+            const bool hasRunUp = start < m_runUp && (m_target.CountsPictures() || IsSilent(frame, m_runUp - start));
+            const REFERENCE_TIME begin = hasRunUp ? m_runUp : 0;
+            if (start < begin)
+            {
+                if (!SkipStart(frame, begin - start))
+                {
+                    m_next = start + ToMediaTime(frame.nb_samples, {1, frame.sample_rate});
+                    return S_OK;
+                }
+                start = begin;
+            }
+            const bool isSoon = start <= std::max(LargestSlip, m_runUp);
+            m_next = isSoon && !m_target.CountsPictures() ? start : m_runUp;
+        }
+        if (start < m_next - LargestSlip && !SkipStart(frame, m_next - start)) // the same once more
+            return S_OK;
+        if (start > m_next + (isFirst ? 0 : LargestSlip))
+        {
+            const HRESULT hr = PutSilence(frame, start);
+            if (FAILED(hr))
+                return hr;
+        }
+        return PutFrame(frame);
+    }
     // False: nothing is left.
     static bool SkipStart(AVFrame& frame, REFERENCE_TIME time)
     {
@@ -317,7 +355,10 @@ private:
     TrackTarget& m_target;
     Media::SoundEncoder m_encoder;
     int m_stream = 0;
-    REFERENCE_TIME m_next = 0; // when the next sample is due
+    bool m_isComplete = false;
+    std::deque<MediaUnit> m_waiting;
+    REFERENCE_TIME m_shift = 0; // of the pictures, and so of the sound
+    REFERENCE_TIME m_next = 0;  // when the next sample is due
     // Encoders put something in front of the first sample. Where the file can't begin before 0 all streams would be
     // late by that, so it takes the place of silence. Where pictures can't be late by a part of their length, it always
     // does: nobody misses so short a sound.
@@ -344,6 +385,7 @@ public:
         const HRESULT hr = Decode(nullptr, MediaTimeBase);
         return SUCCEEDED(hr) ? m_sound->End() : hr;
     }
+    HRESULT Complete() override { return m_sound->Complete(); }
     void BreakOff() override { m_sound->BreakOff(); }
 
 private:

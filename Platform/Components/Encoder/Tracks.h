@@ -28,6 +28,10 @@ public:
     HRESULT Write(int stream, PacketPtr packet, AVRational timeBase);
     bool BeginsAtZero() const;   // the file holds no negative times
     bool CountsPictures() const; // instead of giving them times
+    // Where pictures are counted the first one moves to a whole count, and all sound with it. NoMediaTime: not known
+    // yet.
+    REFERENCE_TIME Shift() const { return m_shift; }
+    void SetShift(REFERENCE_TIME shift) { m_shift = shift; }
     bool IsStopping() const { return m_isStopping(); }
 
 private:
@@ -35,16 +39,18 @@ private:
     Media::FileMuxer* const m_muxer;
     std::atomic<REFERENCE_TIME>& m_position;
     const std::function<bool()> m_isStopping;
+    std::atomic<REFERENCE_TIME> m_shift{0};
 };
 
-// Put, then End or BreakOff. One thread at a time.
+// Put, then End and, when all tracks have ended, Complete; or BreakOff. One thread at a time.
 class Track
 {
 public:
     virtual ~Track() = default;
     virtual HRESULT Put(MediaUnit unit) = 0; // S_FALSE: needs no more
-    virtual HRESULT End() = 0;               // writes all that it still holds
-    virtual void BreakOff() {}               // writes what it can soon
+    virtual HRESULT End() = 0;               // writes what it still holds, unless that waits for another track
+    virtual HRESULT Complete() { return S_OK; }
+    virtual void BreakOff() {} // writes what it can soon
 };
 using TrackPtr = std::unique_ptr<Track>;
 using TrackTexts = std::pair<std::wstring, std::wstring>; // language and name
