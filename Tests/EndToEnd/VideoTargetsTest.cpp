@@ -614,6 +614,8 @@ TEST(VideoTargets, MakeTheBestOfDamagedFilms)
     };
     damage(folder.Make("no_pictures.mp4", "-i '" + film + "' -c:v copy -c:a aac"),
            [](std::string& bytes) { bytes.at(bytes.find("stsz") + 15) = 0; }); // how many there are
+    damage(folder.Make("lost_piece.mp4", "-i '" + film + "' -c:v copy -c:a aac"),
+           [](std::string& bytes) { bytes.at(bytes.find("stco") + 16) = 0x40; }); // a place behind the end
     // A single piece comes an hour later.
     damage(folder.Make("leap.flv", "-i '" + film + "' -c:v copy -c:a aac"), [](std::string& bytes) {
         size_t tag = 13;
@@ -633,6 +635,7 @@ TEST(VideoTargets, MakeTheBestOfDamagedFilms)
         {"no_key_pictures.mkv", 0, "Failed 6"},
         {"no_pictures.mp4", 0, "Failed 6"},
         {"short_picture.mkv", 1, "Finished", 0.6}, // only sound goes on so long
+        {"lost_piece.mp4", 0, "Finished", 1.6},
         {"leap.flv", 0, "Finished", 1.6},
         {"pause.mkv", 0, "Finished", 61.6},
     };

@@ -175,6 +175,9 @@ private:
 };
 
 // -------------------------------------------------------------------------------------------------------- pictures
+constexpr REFERENCE_TIME LongGap = 20'000'000;
+constexpr size_t MostHeld = 4;
+
 class VideoDecoder : public With<Decoder, ICodecAPI, IVideoDecoderDXVA, ISubpictureDisplay>
 {
 public:
@@ -255,6 +258,7 @@ protected:
     HRESULT OnStart() override
     {
         m_chain.reset();
+        m_held.clear();
         m_next = AV_NOPTS_VALUE;
         m_hasData = false;
         const MediaStream stream = InputStream(0);
@@ -269,7 +273,33 @@ protected:
             frame->pts = m_next == AV_NOPTS_VALUE ? 0 : m_next;
         if (frame->pkt_duration <= 0 && m_frameRate.num > 0 && m_frameRate.den > 0)
             frame->pkt_duration = av_rescale_q(1, av_inv_q(m_frameRate), timeBase);
-        m_next = frame->pts == AV_NOPTS_VALUE ? AV_NOPTS_VALUE : frame->pts + frame->pkt_duration;
+        if (!m_held.empty() && frame->pts < m_held.front()->pts)
+        {
+            for (const FramePtr& held : m_held)
+                held->pts = std::exchange(m_next, m_next + held->pkt_duration);
+            const HRESULT hr = ShowHeld(timeBase);
+            if (hr != S_OK)
+                return hr;
+        }
+        else if (!m_held.empty() ||
+                 (m_next != AV_NOPTS_VALUE && frame->pts > m_next + FromMediaTime(LongGap, timeBase)))
+        {
+            m_held.push_back(std::move(frame));
+            return m_held.size() < MostHeld ? S_OK : ShowHeld(timeBase);
+        }
+        return Show(std::move(frame), timeBase);
+    }
+    HRESULT ShowHeld(AVRational timeBase)
+    {
+        HRESULT hr = S_OK;
+        for (FramePtr& held : std::exchange(m_held, {}))
+            hr = hr == S_OK ? Show(std::move(held), timeBase) : hr;
+        return hr;
+    }
+    HRESULT Show(FramePtr frame, AVRational timeBase)
+    {
+        m_heldBase = timeBase;
+        m_next = frame->pts + frame->pkt_duration;
         // The container's word on the aspect counts, until the pictures change theirs.
         if (!m_chain)
             m_firstAspect = frame->sample_aspect_ratio;
@@ -287,9 +317,10 @@ protected:
     }
     HRESULT GiveRest() override
     {
-        if (!m_chain)
-            return S_OK;
-        const HRESULT hr = m_chain->Put(nullptr, MediaTimeBase);
+        HRESULT hr = ShowHeld(m_heldBase);
+        if (hr != S_OK || !m_chain)
+            return hr;
+        hr = m_chain->Put(nullptr, MediaTimeBase);
         return SUCCEEDED(hr) ? GiveReady() : hr;
     }
     void OnStop() override
@@ -333,6 +364,9 @@ private:
     AVRational m_frameRate{0, 1};
     AVRational m_aspect{0, 1}, m_firstAspect{0, 1}; // of the pixels: as described, as the first picture has it
     int64_t m_next = AV_NOPTS_VALUE;                // when the next picture should come
+    // Far behind the one before: when the next ones turn back, their times were damaged.
+    std::vector<FramePtr> m_held;
+    AVRational m_heldBase = MediaTimeBase;
 };
 constexpr VideoDecoder::Row VideoDecoders[] = {
     {CLSID_KavoVideoDecoderNew, L"Kavo Video Decoder"},

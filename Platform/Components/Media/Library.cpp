@@ -215,7 +215,10 @@ void Input::Close()
 
 HRESULT Input::Read(AVPacket* packet)
 {
-    for (;;)
+    // A damaged piece is left out, and also one that a damaged table puts behind the end of the file, which the reader
+    // takes for the end of all. Where many follow each other, there is nothing more.
+    constexpr int mostDamaged = 100;
+    for (int damaged = 0;;)
     {
         const int code = av_read_frame(m_context, packet);
         if (code >= 0)
@@ -224,8 +227,10 @@ HRESULT Input::Read(AVPacket* packet)
             continue;
         if (m_io->error < 0 && m_io->error != AVERROR_EOF)
             return HResultFromAv(m_io->error);
-        // Whatever else the reader stumbles over ends the stream: the rest of a damaged file can't be read.
-        return code == AVERROR(ENOMEM) ? E_OUTOFMEMORY : S_FALSE;
+        if (code == AVERROR(ENOMEM))
+            return E_OUTOFMEMORY;
+        if (++damaged > mostDamaged)
+            return S_FALSE;
     }
 }
 

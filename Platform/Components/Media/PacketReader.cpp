@@ -7,8 +7,9 @@ namespace Media
 namespace
 {
 constexpr REFERENCE_TIME Second = 10'000'000;
-// Pictures and sound that pause for longer are looked at closely; in recordings there is always something missing.
+// Pictures and sound that pause for longer are looked at closely. Recordings always miss something.
 constexpr REFERENCE_TIME LongGap = 2 * Second, LongRecordedGap = 10 * Second;
+constexpr REFERENCE_TIME LongStepBack = 10 * Second; // a new part
 // How far to read on for that: further than containers keep packets together under one time.
 constexpr REFERENCE_TIME FarAhead = 10 * Second;
 constexpr size_t MostAhead = 5000, MostBytesAhead = 32 << 20;
@@ -119,7 +120,7 @@ bool PacketReader::IsPause(const AVPacket& packet, REFERENCE_TIME time)
     for (size_t i = 0; i < m_streams.size(); ++i)
     {
         if (static_cast<int>(i) != packet.stream_index && m_streams[i].last != NoMediaTime &&
-            m_streams[i].last >= time - LongGap)
+            m_streams[i].last >= time - Second)
             return true;
     }
     if (m_isCountedAnew)
@@ -173,25 +174,22 @@ bool PacketReader::Mend(AVPacket& packet)
     if (IsSteady(packet) && told != NoMediaTime)
     {
         const REFERENCE_TIME longGap = m_isCountedAnew ? LongRecordedGap : LongGap;
+        const REFERENCE_TIME longStepBack = m_isCountedAnew ? Second / 2 : LongStepBack;
         const REFERENCE_TIME due =
             stream.last == NoMediaTime ? std::min(told + stream.leap, m_position) : stream.last + stream.length;
-        if (m_isCountedAnew && stream.last != NoMediaTime && told + stream.leap < stream.last - Second / 2)
+        // The damage is over when the file's own times fit again.
+        if (!m_isCountedAnew && std::abs(told - due) < std::min(std::abs(told + stream.leap - due), LongGap))
+            stream.leap = 0;
+        if (stream.last != NoMediaTime && told + stream.leap < stream.last - longStepBack)
             FindPart(stream, told, due);
-        REFERENCE_TIME time = told + stream.leap;
-        const bool isBack = stream.last != NoMediaTime && time < stream.last - longGap;
-        if (isBack || time > due + longGap)
+        else if (told + stream.leap > due + longGap && !IsPause(packet, told + stream.leap))
         {
-            if (std::abs(told - due) <= longGap)
-                stream.leap = 0;
-            else if (isBack || !IsPause(packet, time))
-            {
-                if (m_isCountedAnew)
-                    FindPart(stream, told, due);
-                else
-                    stream.leap = due - told;
-            }
-            time = told + stream.leap;
+            if (m_isCountedAnew)
+                FindPart(stream, told, due);
+            else
+                stream.leap = due - told;
         }
+        const REFERENCE_TIME time = told + stream.leap;
         if (IsBehindAll(time + ToMediaTime(packet.duration, timeBase)))
             packet.duration = 0;
         stream.last = time;
