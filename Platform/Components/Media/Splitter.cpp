@@ -274,20 +274,19 @@ private:
         const unsigned video = FindPictures();
         if (m_hasPicture || video == m_input->nb_streams)
             return S_FALSE;
-        const AVRational timeBase = m_input->streams[video]->time_base;
         if (m_isPart && HasAnything(video))
             return S_FALSE;
         *output = m_outputs[video];
-        *unit = MediaUnit(NewPacket(), timeBase);
+        *unit = MediaUnit(NewPacket(), m_input->streams[video]->time_base);
         return S_OK;
     }
-    // Reads from the beginning, and doesn't come back.
-    bool HasAnything(unsigned stream)
+    // Anywhere in the file.
+    bool HasAnything(unsigned stream) const
     {
-        const CComPtr<IByteReader> reader = m_reader;
-        if (FAILED(m_input.Open(reader, m_row.readers)))
+        Input whole;
+        if (FAILED(whole.Open(m_reader, m_row.readers)))
             return false;
-        for (PacketPtr packet = NewPacket(); m_input.Read(packet.get()) == S_OK; av_packet_unref(packet.get()))
+        for (PacketPtr packet = NewPacket(); whole.Read(packet.get()) == S_OK; av_packet_unref(packet.get()))
         {
             if (packet->stream_index == static_cast<int>(stream))
                 return true;
