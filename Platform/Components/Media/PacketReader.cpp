@@ -9,7 +9,8 @@ namespace
 constexpr REFERENCE_TIME Second = 10'000'000;
 // Pictures and sound that pause for longer are looked at closely. Recordings always miss something.
 constexpr REFERENCE_TIME LongGap = 2 * Second, LongRecordedGap = 10 * Second;
-constexpr REFERENCE_TIME LongStepBack = 10 * Second; // a new part
+// A new part begins; less may be the way back from a damaged time.
+constexpr REFERENCE_TIME LongStepBack = 4 * Second;
 // How far to read on for that: further than containers keep packets together under one time.
 constexpr REFERENCE_TIME FarAhead = 10 * Second;
 constexpr size_t MostAhead = 5000, MostBytesAhead = 32 << 20;
@@ -150,7 +151,7 @@ bool PacketReader::IsPause(const AVPacket& packet, REFERENCE_TIME time)
     return isAlone || isFollowed;
 }
 
-// Times never go back within a part of a recording. The first stream that comes to another part tells where it goes on,
+// Times never go back within a part. The first stream that comes to another part tells where it goes on,
 // the others follow, so that they stay together. They may still have something of the part before.
 void PacketReader::FindPart(Stream& stream, REFERENCE_TIME told, REFERENCE_TIME due)
 {
