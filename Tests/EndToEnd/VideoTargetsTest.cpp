@@ -244,6 +244,12 @@ TEST(VideoTargets, FollowProfileAndOptions)
     folder.Make("turned.mp4", "-i '" + folder.Path("lying.mp4") + "' -c copy -metadata:s:v rotate=90");
     folder.Make("red_fields.mkv", "-f lavfi -i \"color=0x808080:s=96x80:r=50:d=0.4,drawbox=c=red:t=fill:enable="
                                   "'mod(n,2)'\" -vf interlace=lowpass=0 -c:v libx264 -x264-params tff=1 -qp 4");
+    // A recording that goes on in another size.
+    folder.Make("large.ts", std::string(TestPicture) + "-c:v libx264");
+    folder.Make("small.ts", std::string(TestPicture) + "-vf scale=64:48 -c:v libx264 -output_ts_offset 1.6");
+    std::ofstream(folder.Path("sizes.ts"), std::ios::binary)
+        << std::ifstream(folder.Path("large.ts"), std::ios::binary).rdbuf()
+        << std::ifstream(folder.Path("small.ts"), std::ios::binary).rdbuf();
 
     struct Case
     {
@@ -294,6 +300,15 @@ TEST(VideoTargets, FollowProfileAndOptions)
          .check =
              [&](const Film& film) {
                  EXPECT_EQ(film.pictures[0].height, 72);
+                 ExpectColor(film.pictures[0].At(0.1, 0.1), Red);
+                 ExpectColor(film.pictures[0].At(0.9, 0.9), Blue);
+             }},
+        {.name = "second_size.mp4",
+         .source = "sizes.ts",
+         .settings = {{Video::Encoding, L"Encoding.Video.Mpeg4"}},
+         .prepare = startsAt(23'000'000),
+         .check =
+             [&](const Film& film) {
                  ExpectColor(film.pictures[0].At(0.1, 0.1), Red);
                  ExpectColor(film.pictures[0].At(0.9, 0.9), Blue);
              }},

@@ -9,7 +9,6 @@
 extern "C"
 {
 #include <libavutil/cpu.h>
-#include <libavutil/display.h>
 }
 
 namespace Media
@@ -309,7 +308,15 @@ protected:
         if (!m_chain)
         {
             PictureSteps steps;
-            steps.rotation = GetRotation(*frame);
+            const AVFrameSideData* const matrix = av_frame_get_side_data(frame.get(), AV_FRAME_DATA_DISPLAYMATRIX);
+            steps.rotation = GetRotation(matrix ? matrix->data : nullptr);
+            // Damaged files, and recordings of several parts, may begin in another size than the one that was told.
+            const PictureFormat told = GetPictureFormat(OutputStream());
+            int width = frame->width, height = frame->height;
+            if (steps.rotation % 180 != 0)
+                std::swap(width, height);
+            if (width != told.width || height != told.height)
+                steps.KeepSize(told);
             m_chain = std::make_unique<PictureChain>(steps);
         }
         const HRESULT hr = m_chain->Put(frame.get(), timeBase);
@@ -336,14 +343,6 @@ private:
         return info && stream.parameters->width != stream.parameters->height &&
                info->bmiHeader.biWidth == stream.parameters->height &&
                info->bmiHeader.biHeight == stream.parameters->width;
-    }
-    static int GetRotation(const AVFrame& frame)
-    {
-        const AVFrameSideData* data = av_frame_get_side_data(&frame, AV_FRAME_DATA_DISPLAYMATRIX);
-        if (!data)
-            return 0;
-        const double angle = -av_display_rotation_get(reinterpret_cast<const int32_t*>(data->data));
-        return std::isnan(angle) ? 0 : (static_cast<int>(std::lround(angle / 90)) * 90 % 360 + 360) % 360;
     }
     HRESULT GiveReady()
     {

@@ -4,6 +4,7 @@
 #include "Windows/Paths.h"
 
 #include <algorithm>
+#include <cmath>
 #include <mutex>
 
 namespace Media
@@ -101,6 +102,14 @@ private:
     std::atomic<bool> m_interrupted{false};
 };
 } // namespace
+
+int GetRotation(const uint8_t* displayMatrix)
+{
+    if (!displayMatrix)
+        return 0;
+    const double angle = -av_display_rotation_get(reinterpret_cast<const int32_t*>(displayMatrix));
+    return std::isnan(angle) ? 0 : (static_cast<int>(std::lround(angle / 90)) * 90 % 360 + 360) % 360;
+}
 
 FramePtr NewFrame()
 {

@@ -13,6 +13,7 @@ extern "C"
 {
 #include <libavformat/avformat.h>
 #include <libavutil/avstring.h>
+#include <libavutil/display.h>
 #include <libavutil/opt.h>
 }
 
@@ -26,6 +27,8 @@ using CodecPtr = std::unique_ptr<AVCodecContext, LibraryDeleter<avcodec_free_con
 
 // New objects; std::bad_alloc when there is no memory.
 FramePtr NewFrame();
+// How far a picture must be turned clockwise: 0, 90, 180 or 270. Null: no matrix.
+int GetRotation(const uint8_t* displayMatrix);
 PacketPtr NewPacket();
 CodecPtr NewCodec(const AVCodec* codec);
 // AtlThrow for a failure of the library.

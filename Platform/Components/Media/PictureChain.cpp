@@ -261,6 +261,17 @@ PictureColors GetUsualColors(int width, int height)
     return {isPal ? AVCOL_PRI_BT470BG : AVCOL_PRI_SMPTE170M, AVCOL_TRC_SMPTE170M, AVCOL_SPC_SMPTE170M};
 }
 
+void PictureSteps::KeepSize(const PictureFormat& format)
+{
+    width = format.width;
+    height = format.height;
+    int x = 0, y = 0;
+    av_reduce(&x, &y, static_cast<int64_t>(width) * format.pixelAspect.num,
+              static_cast<int64_t>(height) * format.pixelAspect.den, 1 << 20);
+    aspectX = x;
+    aspectY = y;
+}
+
 PictureChain::Graph PictureChain::Build(const PictureSteps& steps, const PictureFormat& source, PictureFormat* result,
                                         int threads)
 {
@@ -384,18 +395,7 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
             m_graph = Build(m_steps, m_source, &result);
             // Whoever takes the pictures has settled on the size of the first ones.
             if (isFirst && !m_steps.width && !m_steps.height)
-            {
-                m_steps.width = result.width;
-                m_steps.height = result.height;
-                if (!m_steps.aspectX || !m_steps.aspectY)
-                {
-                    int x = 0, y = 0;
-                    av_reduce(&x, &y, static_cast<int64_t>(result.width) * result.pixelAspect.num,
-                              static_cast<int64_t>(result.height) * result.pixelAspect.den, 1 << 20);
-                    m_steps.aspectX = x;
-                    m_steps.aspectY = y;
-                }
-            }
+                m_steps.KeepSize(result);
         }
         if (!m_graph.graph)
         {

@@ -6,11 +6,6 @@
 #include <algorithm>
 #include <cmath>
 
-extern "C"
-{
-#include <libavutil/display.h>
-}
-
 namespace Media
 {
 namespace
@@ -248,9 +243,8 @@ StreamFacts DescribeStream(const Input& input, const AVStream& stream, bool isIm
         if (facts.width > 0 && facts.height > 0)
             facts.aspect =
                 av_q2d(pixel.num > 0 && pixel.den > 0 ? pixel : AVRational{1, 1}) * facts.width / facts.height;
-        const auto* matrix =
-            reinterpret_cast<const int32_t*>(av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr));
-        if (matrix && std::abs(std::sin(av_display_rotation_get(matrix) * M_PI / 180)) > 0.7 && facts.aspect > 0)
+        const int rotation = GetRotation(av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr));
+        if (rotation % 180 != 0 && facts.aspect > 0)
         {
             std::swap(facts.width, facts.height);
             facts.aspect = 1 / facts.aspect;
