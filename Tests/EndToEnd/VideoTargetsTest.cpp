@@ -246,7 +246,7 @@ TEST(VideoTargets, FollowProfileAndOptions)
                                   "'mod(n,2)'\" -vf interlace=lowpass=0 -c:v libx264 -x264-params tff=1 -qp 4");
     // A recording that goes on in another size.
     folder.Make("large.ts", std::string(TestPicture) + "-c:v libx264");
-    folder.Make("small.ts", std::string(TestPicture) + "-vf scale=64:48 -c:v libx264 -output_ts_offset 1.6");
+    folder.Make("small.ts", std::string(TestPicture) + "-vf scale=64:48 -c:v libx264 -g 5 -output_ts_offset 1.6");
     std::ofstream(folder.Path("sizes.ts"), std::ios::binary)
         << std::ifstream(folder.Path("large.ts"), std::ios::binary).rdbuf()
         << std::ifstream(folder.Path("small.ts"), std::ios::binary).rdbuf();
