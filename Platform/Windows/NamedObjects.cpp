@@ -10,17 +10,18 @@
 
 namespace
 {
-// The user's own folder for shared names; empty when there is none that only the user can write to.
+// The user's own folder for shared names; empty when there is none that only the user can write to. Never destroyed:
+// threads may still close names while the process ends.
 const std::string& Folder()
 {
-    static const std::string folder = [] {
+    static const std::string& folder = *new std::string([] {
         const std::string path = "/dev/shm/kavo-" + std::to_string(geteuid());
         mkdir(path.c_str(), 0700);
         struct stat info;
         const bool ours = lstat(path.c_str(), &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == geteuid() &&
                           (info.st_mode & 077) == 0;
         return ours ? path + "/" : std::string();
-    }();
+    }());
     return folder;
 }
 
