@@ -163,10 +163,12 @@ HRESULT SoundChain::Put(const AVFrame* frame, AVRational timeBase)
             return S_OK;
         if (frame->sample_rate <= 0 || frame->ch_layout.nb_channels <= 0)
             return E_INVALIDARG;
-        if (GetSoundFormat(*frame) != m_input)
+        if (const SoundFormat input = GetSoundFormat(*frame); input != m_input)
         {
             Drain();
-            Open(*frame);
+            m_input = {}; // should it fail, the next one mustn't go on
+            Open(input);
+            m_input = input;
         }
         int64_t start = m_next;
         if (frame->pts != AV_NOPTS_VALUE)
@@ -190,28 +192,27 @@ HRESULT SoundChain::Take(FramePtr* frame)
     return S_OK;
 }
 
-void SoundChain::Open(const AVFrame& frame)
+void SoundChain::Open(const SoundFormat& input)
 {
     m_resampler.reset();
-    m_input = GetSoundFormat(frame);
     // What the output takes over from its source stays when the source changes later.
     SoundFormat output = m_output.sampleRate ? m_output : m_wanted;
     if (!output.sampleRate)
-        output.sampleRate = m_input.sampleRate;
+        output.sampleRate = input.sampleRate;
     if (!output.channels)
     {
-        output.channels = m_input.channels;
-        output.channelMask = m_input.channelMask;
+        output.channels = input.channels;
+        output.channelMask = input.channelMask;
     }
-    const Layout in(m_input), out(output);
+    const Layout in(input), out(output);
     output.channelMask = out->order == AV_CHANNEL_ORDER_NATIVE ? out->u.mask : 0;
     m_output = output;
     const bool isMixed = av_channel_layout_compare(&in, &out) != 0 || m_mix.factor != 1;
-    if (!isMixed && m_input.sampleRate == output.sampleRate && m_input.sampleFormat == output.sampleFormat)
+    if (!isMixed && input.sampleRate == output.sampleRate && input.sampleFormat == output.sampleFormat)
         return;
     SwrContext* resampler = nullptr;
-    Check(swr_alloc_set_opts2(&resampler, &out, output.sampleFormat, output.sampleRate, &in, m_input.sampleFormat,
-                              m_input.sampleRate, 0, nullptr));
+    Check(swr_alloc_set_opts2(&resampler, &out, output.sampleFormat, output.sampleRate, &in, input.sampleFormat,
+                              input.sampleRate, 0, nullptr));
     m_resampler.reset(resampler);
     if (isMixed)
     {

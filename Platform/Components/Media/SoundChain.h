@@ -46,7 +46,7 @@ public:
     void Reset(); // forgets what it holds: the stream goes on elsewhere
 
 private:
-    void Open(const AVFrame& frame);
+    void Open(const SoundFormat& input);
     void Drain();
     void Convert(const AVFrame* frame, int64_t start);
     void Collect(FramePtr frame);

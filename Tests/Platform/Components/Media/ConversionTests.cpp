@@ -1,4 +1,5 @@
 // Whole roads from a file to a file, with the codec library's tool as the judge.
+#include "Components/Media/SoundChain.h"
 #include "Support/MediaGraph.h"
 
 #include <atlcom.h>
@@ -381,5 +382,23 @@ TEST(LpcmSource, ReadsSequencesAndRawFiles)
         ASSERT_EQ(graph.RunToEnd(), S_OK);
         EXPECT_TRUE(DecodeSound(folder.Path("out.wav")) == expected);
     }
+}
+
+// A format that can't be converted, as damaged files have it, is refused each time, and others still pass.
+TEST(SoundChain, GoesOnBehindAnImpossibleFormat)
+{
+    Media::SoundChain chain({.sampleFormat = AV_SAMPLE_FMT_S16P, .channels = 2}, {}, 1152);
+    for (const auto& [channels, isPossible] : {std::pair{230, false}, {230, false}, {1, true}})
+    {
+        const FramePtr frame = Media::NewFrame();
+        frame->format = AV_SAMPLE_FMT_S16;
+        frame->sample_rate = 44100;
+        frame->nb_samples = 2000;
+        av_channel_layout_default(&frame->ch_layout, channels);
+        ASSERT_GE(av_frame_get_buffer(frame.get(), 0), 0);
+        EXPECT_EQ(SUCCEEDED(chain.Put(frame.get(), {1, 44100})), isPossible);
+    }
+    FramePtr converted;
+    EXPECT_EQ(chain.Take(&converted), S_OK);
 }
 } // namespace
