@@ -9,11 +9,11 @@ namespace
 constexpr REFERENCE_TIME Second = 10'000'000;
 // Pictures and sound that pause for longer are looked at closely. Recordings always miss something.
 constexpr REFERENCE_TIME LongGap = 2 * Second, LongRecordedGap = 10 * Second;
-// A new part begins; less may be the way back from a damaged time.
-constexpr REFERENCE_TIME LongStepBack = 4 * Second;
 // How far to read on for that: further than containers keep packets together under one time.
 constexpr REFERENCE_TIME FarAhead = 10 * Second;
 constexpr size_t MostAhead = 5000, MostBytesAhead = 32 << 20;
+// A new part begins; less may be the way back from a damaged time.
+constexpr REFERENCE_TIME LongStepBack = 4 * Second;
 constexpr REFERENCE_TIME Week = 7LL * 86400 * Second, Century = 100LL * 366 * 86400 * Second;
 } // namespace
 

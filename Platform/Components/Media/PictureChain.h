@@ -64,12 +64,12 @@ struct PictureSteps
     LONG luminance = 0, contrast = 0, saturation = 0; // -256 to 256
     LONG denoise = 0;                                 // 0 to 100
 
-    // As this one has it, whatever comes.
-    void KeepSize(const PictureFormat& format);
-
     std::string more; // further filters in the codec library's own words, such as "subtitles=…"
     std::function<void(AVFrame& picture, REFERENCE_TIME time)> draw; // on the results, which are 4:2:0 planes then
     AVPixelFormat pixelFormat = AV_PIX_FMT_YUV420P;                  // AV_PIX_FMT_NONE: as it is
+
+    // As this one has it, whatever comes.
+    void KeepSize(const PictureFormat& format);
 };
 
 // Put a picture, then take what came out of it until there is nothing more. One thread at a time.
