@@ -1,7 +1,7 @@
 // Files of all kinds into every audio format, the way a client does it.
 #include "Conversions.h"
 
-#include "Components/Media/Probe.h"
+#include "Media/Probe.h"
 #include "Interfaces/KMTProfileProperties.h"
 #include "Support/MediaGraph.h"
 

@@ -1,7 +1,7 @@
 // A film as a player shows it: all its pictures, and its sound, with their times in seconds.
 #pragma once
 
-#include "Components/Media/Library.h"
+#include "Media/Library.h"
 
 #include <gtest/gtest.h>
 

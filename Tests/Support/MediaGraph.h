@@ -1,8 +1,9 @@
 // Graphs of media filters for tests; files are made and read back by the codec library's own tool.
 #pragma once
 
+#include "Media/mediafilters.h"
+
 #include <KavoFilters.h>
-#include <mediafilters.h>
 
 #include <gtest/gtest.h>
 

@@ -3,7 +3,7 @@
 
 #include "Properties.h"
 
-#include "Components/Media/Probe.h"
+#include "Media/Probe.h"
 
 namespace Services
 {

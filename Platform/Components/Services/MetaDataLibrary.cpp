@@ -2,7 +2,7 @@
 #include "FileProperties.h"
 #include "Tags.h"
 
-#include "Components/Media/Library.h"
+#include "Media/Library.h"
 
 #include <BuiltInModules.h>
 

@@ -1,6 +1,6 @@
 #include "NetworkStream.h"
 
-#include "Components/Media/Library.h"
+#include "Media/Library.h"
 #include "Windows/StorageStream.h"
 
 #include <algorithm>

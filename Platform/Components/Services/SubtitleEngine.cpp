@@ -1,5 +1,5 @@
 // The subtitle engine "KaSubtitle.dll": text formats come out as SubRip text, VobSub as the pictures of a DVD.
-#include "Components/Media/SubtitleText.h"
+#include "Media/SubtitleText.h"
 #include "Windows/Paths.h"
 
 #include <BuiltInModules.h>

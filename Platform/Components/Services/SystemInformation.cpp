@@ -1,5 +1,5 @@
 // What this machine can encode with.
-#include "Components/Encoder/Accelerations.h"
+#include "Components/KavoDigital/Accelerations.h"
 #include "DirectShow/Objects.h"
 
 #include <ClassTable.h>

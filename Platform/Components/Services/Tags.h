@@ -1,7 +1,7 @@
 // Tags of media files, read and written by TagLib.
 #pragma once
 
-#include "Components/Media/Probe.h"
+#include "Media/Probe.h"
 
 namespace Services
 {

@@ -2,9 +2,10 @@
 // sound, p PCM, s subtitles), and how many 40 ms steps it has.
 #pragma once
 
+#include "Media/mediafilters.h"
+
 #include <ClassTable.h>
 #include <comutils.h>
-#include <mediafilters.h>
 
 #include <gtest/gtest.h>
 

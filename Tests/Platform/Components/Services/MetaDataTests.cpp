@@ -1,4 +1,4 @@
-#include "Components/Media/ApeCoder.h"
+#include "Components/Encoders/ApeCoder.h"
 #include "Support/Com.h"
 #include "Support/MediaGraph.h"
 

@@ -1,0 +1,220 @@
+// The encoder for all audio targets. Behind a muxer it gives bare packets, in front of a file a finished one.
+#include "Media/Component.h"
+#include "Media/FileMuxer.h"
+#include "Media/SoundEncoder.h"
+
+#include <algorithm>
+
+namespace Media
+{
+namespace
+{
+struct FormatRow
+{
+    LONG format;
+    AVCodecID codec;       // AV_CODEC_ID_NONE: PCM with the depth of the source
+    const char* container; // of a finished file; null: the packets are the file, or a muxer follows
+};
+constexpr FormatRow Formats[] = {
+    {KaAudioEnc_LPCM, AV_CODEC_ID_NONE, nullptr},  {KaAudioEnc_AIFF, AV_CODEC_ID_NONE, nullptr},
+    {KaAudioEnc_AAC_HE, AV_CODEC_ID_AAC, nullptr}, {KaAudioEnc_AAC_LC, AV_CODEC_ID_AAC, nullptr},
+    {KaAudioEnc_AAC_PS, AV_CODEC_ID_AAC, nullptr}, {KaAudioEnc_AAC_Auto, AV_CODEC_ID_AAC, nullptr},
+    {KaAudioEnc_AAC_HD, AV_CODEC_ID_AAC, nullptr}, {KaAudioEnc_AC3, AV_CODEC_ID_AC3, nullptr},
+    {KaAudioEnc_MP2, AV_CODEC_ID_MP2, nullptr},    {KaAudioEnc_MP3, AV_CODEC_ID_MP3, "mp3"},
+    {KaAudioEnc_MP3Pro, AV_CODEC_ID_MP3, "mp3"},   {KaAudioEnc_Vorbis, AV_CODEC_ID_VORBIS, "ogg"},
+    {KaAudioEnc_FLAC, AV_CODEC_ID_FLAC, "flac"},
+};
+const FormatRow* FindFormat(LONG format)
+{
+    const auto* row = std::ranges::find(Formats, format, &FormatRow::format);
+    return row == std::end(Formats) ? nullptr : row;
+}
+constexpr int FlacLevels[] = {0, 3, 5, 8, 12};
+
+AVCodecID GetPcmCodec(int bits, bool isBigEndian)
+{
+    if (isBigEndian)
+        return bits <= 8    ? AV_CODEC_ID_PCM_S8
+               : bits <= 16 ? AV_CODEC_ID_PCM_S16BE
+               : bits <= 24 ? AV_CODEC_ID_PCM_S24BE
+                            : AV_CODEC_ID_PCM_S32BE;
+    return bits <= 8    ? AV_CODEC_ID_PCM_U8
+           : bits <= 16 ? AV_CODEC_ID_PCM_S16LE
+           : bits <= 24 ? AV_CODEC_ID_PCM_S24LE
+                        : AV_CODEC_ID_PCM_S32LE;
+}
+
+class AudioEncoder
+    : public With<CMediaTransform, IKaAudioEnc, IKaAudioEnc2, IKaAudioEncMp3, IKaAudioEncVbr, IKaAudioEncFlac>
+{
+public:
+    AudioEncoder(IUnknown* outer, HRESULT*)
+        : With(L"Kavo Audio Encoder", outer, CLSID_KaAudioEnc, {.queue = 64, .needsData = true})
+    {
+    }
+
+    HRESULT SetEncodingFormat(KaAudioEncFormat format) override
+    {
+        return FindFormat(format) ? Change([&](Settings& settings) { settings.format = format; }) : E_INVALIDARG;
+    }
+    HRESULT SetBitrate(LONG bitsPerSecond) override
+    {
+        return Change([&](Settings& settings) { settings.bitrate = std::max(bitsPerSecond, 0); });
+    }
+    HRESULT SetBitrateMode(KoEncBitrateMode mode) override
+    {
+        return Change([&](Settings& settings) { settings.mode = mode; });
+    }
+    HRESULT SetQuality(FLOAT quality) override
+    {
+        return Change([&](Settings& settings) { settings.quality = quality; });
+    }
+    // Each pass is a whole run; the codecs need no statistics of an earlier one.
+    HRESULT SetPass(LONG) override { return S_OK; }
+    HRESULT SetPassFile(const WCHAR*) override { return S_OK; }
+    HRESULT SetPlain(LONG) override { return S_OK; } // MP3 Pro becomes MP3 anyway
+    HRESULT SetVbrQuality(FLOAT quality) override
+    {
+        return Change([&](Settings& settings) { settings.mp3Quality = quality; });
+    }
+    HRESULT GetHeader(BYTE*, ULONG* size) override // it is written with the file
+    {
+        if (!size)
+            return E_POINTER;
+        *size = 0;
+        return S_OK;
+    }
+    HRESULT SetLevel(LONG level) override
+    {
+        return Change([&](Settings& settings) { settings.level = std::clamp(level, 0, 4); });
+    }
+
+protected:
+    HRESULT CheckInput(int, const CMediaType& type) override
+    {
+        return type.majortype == MEDIATYPE_Audio && type.subtype == MEDIASUBTYPE_PCM && type.WaveFormat() ? S_OK
+                                                                                                          : S_FALSE;
+    }
+    void OnInputDisconnected(int) override
+    {
+        const CAutoLock lock(&m_settingsLock);
+        m_outputs.clear();
+    }
+    std::vector<MediaStream> GetOutputs() override
+    {
+        // Whoever looks for a pin with sound finds it at any time.
+        if (!IsInputConnected(0))
+            return {{.type = CMediaType(&MEDIATYPE_Audio)}};
+        const CAutoLock lock(&m_settingsLock);
+        const CMediaType source = InputStream(0).type;
+        if (m_outputs.empty() || source != m_source)
+        {
+            SoundEncoder encoder;
+            const HRESULT hr = Open(encoder);
+            if (FAILED(hr))
+                return {};
+            CStreamParameters parameters;
+            Check(avcodec_parameters_from_context(parameters.Get(), &encoder.Codec()));
+            m_outputs = {StreamFromParameters(*parameters, encoder.TimeBase())};
+            m_source = source;
+        }
+        return m_outputs;
+    }
+
+    HRESULT OnStart() override
+    {
+        const CAutoLock lock(&m_settingsLock);
+        const HRESULT hr = Open(m_encoder);
+        const FormatRow* row = FindFormat(m_settings.format);
+        if (FAILED(hr) || !row->container || !OutputTakesBytes())
+            return hr;
+        return Guarded([&] {
+            CStreamParameters parameters;
+            Check(avcodec_parameters_from_context(parameters.Get(), &m_encoder.Codec()));
+            HRESULT result = m_muxer.Create(row->container, BytesIo(), CanSeekBytes());
+            int stream = 0;
+            if (SUCCEEDED(result))
+                result = m_muxer.AddStream(*parameters, m_encoder.TimeBase(), &stream);
+            return result;
+        });
+    }
+    HRESULT Process(int, MediaUnit unit) override
+    {
+        const HRESULT hr = m_encoder.Put(unit.frame.get(), unit.timeBase);
+        return SUCCEEDED(hr) ? GiveReady() : hr;
+    }
+    HRESULT OnInputEnd(int) override
+    {
+        const HRESULT hr = m_encoder.Put(nullptr, MediaTimeBase);
+        return SUCCEEDED(hr) ? GiveReady() : hr;
+    }
+    HRESULT Finish() override { return m_muxer.Finish(); }
+    void OnStop() override
+    {
+        m_muxer.Close();
+        m_encoder.Close();
+    }
+
+private:
+    struct Settings
+    {
+        LONG format = KaAudioEnc_LPCM;
+        LONG bitrate = 0;
+        KoEncBitrateMode mode = KoEncBitrate_Constant;
+        double quality = -1, mp3Quality = -1;
+        int level = -1;
+    };
+    template <class Function> HRESULT Change(Function function)
+    {
+        {
+            const CAutoLock lock(&m_settingsLock);
+            function(m_settings);
+            m_outputs.clear();
+        }
+        return OutputChanged();
+    }
+    HRESULT Open(SoundEncoder& encoder)
+    {
+        const MediaStream stream = InputStream(0);
+        const AVCodecParameters& parameters = *stream.parameters;
+        const AVChannelLayout& layout = parameters.ch_layout;
+        const FormatRow* row = FindFormat(m_settings.format);
+        const int bits = parameters.bits_per_coded_sample;
+        SoundEncoderSettings settings;
+        settings.codec =
+            row->codec != AV_CODEC_ID_NONE ? row->codec : GetPcmCodec(bits, row->format == KaAudioEnc_AIFF);
+        settings.bitrate = m_settings.bitrate;
+        settings.mode = m_settings.mode;
+        settings.quality = row->codec == AV_CODEC_ID_MP3 ? m_settings.mp3Quality : m_settings.quality;
+        if (row->codec == AV_CODEC_ID_FLAC && m_settings.level >= 0)
+            settings.level = FlacLevels[m_settings.level];
+        return encoder.Open(settings,
+                            {static_cast<AVSampleFormat>(parameters.format), parameters.sample_rate, layout.nb_channels,
+                             layout.order == AV_CHANNEL_ORDER_NATIVE ? layout.u.mask : 0},
+                            bits);
+    }
+    HRESULT GiveReady()
+    {
+        PacketPtr packet;
+        while (m_encoder.Take(&packet) == S_OK)
+        {
+            const HRESULT hr = m_muxer.Context() ? m_muxer.Write(0, std::move(packet), m_encoder.TimeBase())
+                                                 : Deliver(std::move(packet), m_encoder.TimeBase());
+            if (hr != S_OK)
+                return hr;
+        }
+        return S_OK;
+    }
+
+    CCritSec m_settingsLock; // guards the settings and the types made from them
+    Settings m_settings;
+    std::vector<MediaStream> m_outputs; // empty: to be made anew
+    CMediaType m_source;
+    SoundEncoder m_encoder;
+    FileMuxer m_muxer;
+};
+
+const ClassRegistration registration(ClassEntry{CLSID_KaAudioEnc, CreateComponent<AudioEncoder>,
+                                                L"Kavo Audio Encoder"});
+} // namespace
+} // namespace Media

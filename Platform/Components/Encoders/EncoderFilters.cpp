@@ -1,0 +1,130 @@
+// Picture encoders as filters of their own, for muxers behind them. Parameter sets tell them what to do; size, rate and
+// aspect are those of the pictures that come.
+#include "Components/KavoDigital/EncoderSettings.h"
+#include "Components/KavoDigital/Profile.h"
+
+#include "Media/Component.h"
+
+#include <KavoEncoder.h>
+
+namespace Encoder
+{
+namespace
+{
+struct EncoderRow
+{
+    CLSID clsid;
+    const wchar_t* name;
+    PictureCodec codec;
+    const char *group, *beside; // of its settings
+};
+constexpr EncoderRow Encoders[] = {
+    {KavoDigital::CLSID_KavoDigital_AVCSharedEnc,
+     L"Kavo AVC Software Encoder",
+     {"avc", AV_CODEC_ID_H264, "avc"},
+     "avcenc",
+     "avcenc.0"},
+    // The only kind of short-header MPEG-4 that Flash files know.
+    {KavoDigital::CLSID_KavoDigital_MPEG4Enc, L"MPEG4 Encoder", {"h263", AV_CODEC_ID_FLV1, "mpeg4"}, "mpeg4enc", ""},
+};
+
+class EncoderFilter : public Media::With<CMediaTransform, ParamSetHolder>
+{
+public:
+    EncoderFilter(IUnknown* outer, const EncoderRow& row) : With(row.name, outer, row.clsid, {.queue = 4}), m_row(row)
+    {
+    }
+
+protected:
+    HRESULT CheckInput(int, const CMediaType& type) override
+    {
+        return StreamFromType(type).parameters->codec_id == AV_CODEC_ID_RAWVIDEO ? S_OK : S_FALSE;
+    }
+    std::vector<MediaStream> GetOutputs() override
+    {
+        const MediaStream input = InputStream(0);
+        if (input.parameters->codec_id != AV_CODEC_ID_RAWVIDEO)
+            return {};
+        CStreamParameters parameters = input.parameters;
+        parameters->codec_id = m_row.codec.codec;
+        parameters->codec_tag = 0;
+        return {StreamFromParameters(*parameters, MediaTimeBase, input.frameRate)};
+    }
+
+    HRESULT OnStart() override
+    {
+        return Guarded([&] {
+            const MediaStream input = InputStream(0);
+            const Media::PictureFormat source = Media::GetPictureFormat(input);
+            const int step = Media::PictureEncoder::GetSizeStep(m_row.codec.codec);
+            Media::PictureSteps steps;
+            steps.pixelFormat = Media::PictureEncoder::GetPixelFormat(m_row.codec.codec);
+            if (source.width % step || source.height % step)
+                steps.crop = {0, 0, source.width - source.width % step, source.height - source.height % step};
+            Media::PictureFormat result;
+            HRESULT hr = Media::PictureChain::GetResult(steps, source, &result);
+            if (FAILED(hr))
+                return hr;
+            const CComPtr<IParamSet> set = Set();
+            const auto mode = static_cast<KDRateControlMode>(GetNumber(set, RateControlKey, nullptr));
+            Media::PictureEncoderSettings settings;
+            ReadEncoderSettings(m_row.codec, {set, m_row.group, m_row.beside}, mode, settings);
+            hr = m_encoder.Open(settings, result);
+            if (FAILED(hr))
+                return hr;
+            m_chain = std::make_unique<Media::PictureChain>(steps, input.frameRate);
+            CStreamParameters parameters;
+            Media::Check(avcodec_parameters_from_context(parameters.Get(), &m_encoder.Codec()));
+            SetOutputParameters(*parameters);
+            return S_OK;
+        });
+    }
+    HRESULT Process(int, MediaUnit unit) override { return Put(unit.frame.get(), unit.timeBase); }
+    HRESULT OnInputEnd(int) override
+    {
+        HRESULT hr = Put(nullptr, MediaTimeBase);
+        if (hr == S_OK)
+            hr = m_encoder.Put(nullptr, MediaTimeBase);
+        return hr == S_OK ? GiveReady() : hr;
+    }
+    void OnStop() override
+    {
+        m_chain.reset();
+        m_encoder.Close();
+    }
+
+private:
+    HRESULT Put(const AVFrame* frame, AVRational timeBase)
+    {
+        HRESULT hr = m_chain->Put(frame, timeBase);
+        FramePtr picture;
+        HRESULT taken = S_OK;
+        while (hr == S_OK && (taken = m_chain->Take(&picture)) == S_OK)
+        {
+            hr = m_encoder.Put(picture.get(), m_chain->TimeBase());
+            if (SUCCEEDED(hr))
+                hr = GiveReady();
+        }
+        return FAILED(taken) ? taken : hr;
+    }
+    HRESULT GiveReady()
+    {
+        PacketPtr packet;
+        HRESULT taken = S_OK;
+        while ((taken = m_encoder.Take(&packet)) == S_OK)
+        {
+            const HRESULT hr = Deliver(std::move(packet), m_encoder.TimeBase());
+            if (hr != S_OK)
+                return hr;
+        }
+        return FAILED(taken) ? taken : S_OK;
+    }
+
+    const EncoderRow& m_row;
+    std::unique_ptr<Media::PictureChain> m_chain;
+    Media::PictureEncoder m_encoder;
+};
+
+const ClassRegistration registration(Media::MakeEntries<EncoderFilter, EncoderRow>(Encoders));
+} // namespace
+} // namespace Encoder

@@ -1,0 +1,539 @@
+#include "Tracks.h"
+
+#include "Media/SubtitleText.h"
+
+#include <algorithm>
+#include <chrono>
+
+namespace Encoder
+{
+// ----------------------------------------------------------------------------------------------------------- target
+HRESULT TrackTarget::AddStream(const AVCodecContext& codec, AVRational timeBase, unsigned code, const TrackTexts& texts,
+                               int* stream)
+{
+    CStreamParameters parameters;
+    Media::Check(avcodec_parameters_from_context(parameters.Get(), &codec));
+    parameters->codec_tag = code;
+    return AddStream(*parameters, timeBase, texts, stream);
+}
+
+HRESULT TrackTarget::AddStream(const AVCodecParameters& parameters, AVRational timeBase, const TrackTexts& texts,
+                               int* stream)
+{
+    if (!m_muxer)
+        return S_OK;
+    const auto& [language, name] = texts;
+    const HRESULT hr = m_muxer->AddStream(parameters, timeBase, stream, Utf8FromWide(language), Utf8FromWide(name));
+    if (FAILED(hr))
+        return hr;
+    // Players begin with the first of each kind; subtitles wait until somebody asks for them.
+    const AVFormatContext& file = *m_muxer->Context();
+    AVStream& added = *file.streams[*stream];
+    const bool isFirst = std::none_of(file.streams, file.streams + *stream, [&](const AVStream* other) {
+        return other->codecpar->codec_type == parameters.codec_type;
+    });
+    if (isFirst && parameters.codec_type != AVMEDIA_TYPE_SUBTITLE)
+        added.disposition |= AV_DISPOSITION_DEFAULT;
+    return S_OK;
+}
+
+bool TrackTarget::BeginsAtZero() const
+{
+    return m_muxer && !(m_muxer->Context()->oformat->flags & AVFMT_TS_NEGATIVE);
+}
+
+bool TrackTarget::CountsPictures() const
+{
+    return m_muxer && std::string_view(m_muxer->Context()->oformat->name) == "avi";
+}
+
+HRESULT TrackTarget::Write(int stream, PacketPtr packet, AVRational timeBase)
+{
+    const REFERENCE_TIME time = ToMediaTime(packet->pts, timeBase);
+    if (m_muxer)
+    {
+        const std::lock_guard lock(m_lock);
+        const HRESULT hr = m_muxer->Write(stream, std::move(packet), timeBase);
+        if (FAILED(hr))
+            return hr;
+    }
+    if (time != NoMediaTime)
+    {
+        REFERENCE_TIME before = m_position;
+        while (before < time && !m_position.compare_exchange_weak(before, time))
+        {
+        }
+    }
+    return S_OK;
+}
+
+namespace
+{
+// -------------------------------------------------------------------------------------------------------- pictures
+constexpr size_t WaitingPictures = 1;
+constexpr std::chrono::seconds PatienceAtBreak{2};
+
+// The input's thread changes the pictures, one more encodes them.
+class PictureTrack : public Track
+{
+public:
+    PictureTrack(TrackTarget& target, const PicturePlan& plan, AVRational sourceRate)
+        : m_target(target), m_chain(plan.steps, sourceRate)
+    {
+        HRESULT hr = m_encoder.Open(plan.encoder, plan.result);
+        if (FAILED(hr) && !plan.encoder.library.empty()) // the device isn't there, or can't do this picture
+        {
+            Media::PictureEncoderSettings usual = plan.encoder;
+            usual.library.clear();
+            hr = m_encoder.Open(usual, plan.result);
+        }
+        if (SUCCEEDED(hr))
+            hr = target.AddStream(m_encoder.Codec(), m_encoder.TimeBase(), plan.code, {}, &m_stream);
+        if (FAILED(hr))
+            AtlThrow(hr);
+        if (target.CountsPictures())
+            target.SetShift(NoMediaTime);
+        m_queue.SetState(State_Running);
+        m_thread = std::thread([this] { ThreadMain(); });
+    }
+    ~PictureTrack() override { Stop(); }
+
+    HRESULT Put(MediaUnit unit) override
+    {
+        const HRESULT hr = m_chain.Put(unit.frame.get(), unit.timeBase);
+        return SUCCEEDED(hr) ? PassOn() : hr;
+    }
+    HRESULT End() override
+    {
+        HRESULT hr = m_chain.Put(nullptr, MediaTimeBase);
+        if (SUCCEEDED(hr))
+            hr = PassOn();
+        if (m_target.Shift() == NoMediaTime)
+            m_target.SetShift(0);
+        m_queue.Push({.kind = FlowItem::End});
+        if (m_thread.joinable())
+            m_thread.join();
+        return FAILED(hr) ? hr : m_result.load();
+    }
+    void BreakOff() override { Stop(); }
+
+private:
+    HRESULT PassOn()
+    {
+        FramePtr picture;
+        HRESULT hr = S_OK;
+        while (!m_target.IsStopping() && (hr = m_chain.Take(&picture)) == S_OK)
+        {
+            const AVRational timeBase = m_chain.TimeBase(), one = m_encoder.TimeBase();
+            const REFERENCE_TIME time = ToMediaTime(picture->pts, timeBase);
+            if (m_target.Shift() == NoMediaTime && time != NoMediaTime)
+                m_target.SetShift(ToMediaTime(FromMediaTime(time, one), one) - time);
+            if (picture->pts != AV_NOPTS_VALUE)
+                picture->pts += FromMediaTime(m_target.Shift(), timeBase);
+            m_queue.Push({.unit = MediaUnit(std::move(picture), timeBase)});
+        }
+        return FAILED(hr) ? hr : m_result.load();
+    }
+    void Stop()
+    {
+        m_queue.SetState(State_Stopped);
+        if (m_thread.joinable())
+            m_thread.join();
+    }
+
+    void ThreadMain()
+    {
+        SetThreadName("picture encoder");
+        HRESULT hr = S_OK;
+        bool hasEnded = false;
+        for (FlowItem item; SUCCEEDED(hr) && !hasEnded && m_queue.Pop(&item); item = {})
+        {
+            hasEnded = item.kind == FlowItem::End;
+            hr = m_encoder.Put(item.unit.frame.get(), item.unit.timeBase);
+            if (SUCCEEDED(hr))
+                hr = WriteReady(std::chrono::steady_clock::time_point::max());
+        }
+        // Broken off: encoders hold back seconds of pictures, which may take long.
+        if (SUCCEEDED(hr) && !hasEnded && SUCCEEDED(m_encoder.Put(nullptr, MediaTimeBase)))
+            hr = WriteReady(std::chrono::steady_clock::now() + PatienceAtBreak);
+        m_encoder.Close();
+        m_result = FAILED(hr) ? hr : S_OK;
+        m_queue.DropData(); // nobody waits for this thread any more
+    }
+    HRESULT WriteReady(std::chrono::steady_clock::time_point deadline)
+    {
+        HRESULT hr = S_OK;
+        PacketPtr packet;
+        while (hr == S_OK && std::chrono::steady_clock::now() < deadline && (hr = m_encoder.Take(&packet)) == S_OK)
+            hr = m_target.Write(m_stream, std::move(packet), m_encoder.TimeBase());
+        return hr;
+    }
+
+    TrackTarget& m_target;
+    Media::PictureChain m_chain;
+    Media::PictureEncoder m_encoder; // the thread's, once it runs
+    int m_stream = 0;
+    CFlowQueue m_queue{WaitingPictures};
+    std::thread m_thread;
+    std::atomic<HRESULT> m_result{S_OK};
+};
+
+// ----------------------------------------------------------------------------------------------------------- sound
+// A sound that is off by more is put right, so that it stays with the picture.
+constexpr REFERENCE_TIME LargestSlip = 200'000;
+// So many pieces wait for the first picture, where they must.
+constexpr size_t MostWaiting = 4000;
+
+class SoundTrack : public Track
+{
+public:
+    SoundTrack(TrackTarget& target, const SoundPlan& plan, const TrackTexts& texts) : m_target(target)
+    {
+        HRESULT hr = m_encoder.Open(plan.encoder, plan.format, plan.encoder.bits);
+        if (SUCCEEDED(hr))
+            hr = target.AddStream(m_encoder.Codec(), m_encoder.TimeBase(), 0, texts, &m_stream);
+        if (FAILED(hr))
+            AtlThrow(hr);
+        if (target.BeginsAtZero())
+            m_runUp = ToMediaTime(m_encoder.Codec().initial_padding, {1, m_encoder.Codec().sample_rate});
+    }
+
+    HRESULT Put(MediaUnit unit) override
+    {
+        m_waiting.push_back(std::move(unit));
+        if (m_target.Shift() == NoMediaTime && m_waiting.size() < MostWaiting)
+            return S_OK;
+        return PutWaiting();
+    }
+    HRESULT End() override { return m_target.Shift() == NoMediaTime ? S_OK : Complete(); }
+    HRESULT Complete() override
+    {
+        if (std::exchange(m_isComplete, true))
+            return S_OK;
+        HRESULT hr = PutWaiting();
+        if (SUCCEEDED(hr))
+            hr = m_encoder.Put(nullptr, MediaTimeBase);
+        return SUCCEEDED(hr) ? WriteReady() : hr;
+    }
+    void BreakOff() override { Complete(); }
+
+private:
+    HRESULT PutWaiting()
+    {
+        if (!m_samples.num) // once it has begun it goes on as it is
+            m_shift = m_target.Shift() == NoMediaTime ? 0 : m_target.Shift();
+        HRESULT hr = S_OK;
+        for (; SUCCEEDED(hr) && !m_waiting.empty(); m_waiting.pop_front())
+            hr = PutInStep(m_waiting.front());
+        return hr;
+    }
+    HRESULT PutInStep(const MediaUnit& unit)
+    {
+        AVFrame& frame = *unit.frame;
+        REFERENCE_TIME start = unit.Start() == NoMediaTime ? m_next : unit.Start() + m_shift;
+        const bool isFirst = !m_samples.num;
+        if (isFirst)
+        {
+            const bool hasRunUp = start < m_runUp && (m_target.CountsPictures() || IsSilent(frame, m_runUp - start));
+            const REFERENCE_TIME begin = hasRunUp ? m_runUp : 0;
+            if (start < begin)
+            {
+                if (!SkipStart(frame, begin - start))
+                {
+                    m_next = start + ToMediaTime(frame.nb_samples, {1, frame.sample_rate});
+                    return S_OK;
+                }
+                start = begin;
+            }
+            const bool isSoon = start <= std::max(LargestSlip, m_runUp);
+            m_next = isSoon && !m_target.CountsPictures() ? start : m_runUp;
+        }
+        if (start < m_next - LargestSlip && !SkipStart(frame, m_next - start)) // the same once more
+            return S_OK;
+        if (start > m_next + (isFirst ? 0 : LargestSlip))
+        {
+            const HRESULT hr = PutSilence(frame, start);
+            if (FAILED(hr))
+                return hr;
+        }
+        return PutFrame(frame);
+    }
+    // False: nothing is left.
+    static bool SkipStart(AVFrame& frame, REFERENCE_TIME time)
+    {
+        const int64_t samples = av_rescale(time, frame.sample_rate, MediaTimeBase.den);
+        if (samples >= frame.nb_samples)
+            return false;
+        const auto format = static_cast<AVSampleFormat>(frame.format);
+        const int channels = frame.ch_layout.nb_channels;
+        const bool isPlanar = av_sample_fmt_is_planar(format);
+        const int64_t bytes = samples * av_get_bytes_per_sample(format) * (isPlanar ? 1 : channels);
+        for (int plane = 0; plane < (isPlanar ? channels : 1); ++plane)
+        {
+            frame.extended_data[plane] += bytes;
+            if (plane < AV_NUM_DATA_POINTERS)
+                frame.data[plane] = frame.extended_data[plane];
+        }
+        frame.nb_samples -= static_cast<int>(samples);
+        return true;
+    }
+
+    // Its first part, or all of it where it is shorter: nobody hears what is below -60 dB.
+    static bool IsSilent(const AVFrame& frame, REFERENCE_TIME time)
+    {
+        const auto format = static_cast<AVSampleFormat>(frame.format);
+        const bool isPlanar = av_sample_fmt_is_planar(format);
+        const int channels = frame.ch_layout.nb_channels;
+        const int64_t samples =
+            std::min<int64_t>(frame.nb_samples, av_rescale(time, frame.sample_rate, MediaTimeBase.den) + 1);
+        const auto isQuiet = [&](auto zero, auto limit) {
+            for (int plane = 0; plane < (isPlanar ? channels : 1); ++plane)
+            {
+                const auto* const values = reinterpret_cast<const decltype(zero)*>(frame.extended_data[plane]);
+                if (!std::all_of(values, values + samples * (isPlanar ? 1 : channels),
+                                 [&](auto value) { return value >= -limit && value <= limit; }))
+                    return false;
+            }
+            return true;
+        };
+        switch (av_get_packed_sample_fmt(format))
+        {
+        case AV_SAMPLE_FMT_S16:
+            return isQuiet(int16_t{}, 1 << 5);
+        case AV_SAMPLE_FMT_S32:
+            return isQuiet(int32_t{}, 1 << 21);
+        case AV_SAMPLE_FMT_FLT:
+            return isQuiet(float{}, 0.001f);
+        default:
+            return false;
+        }
+    }
+
+    // Not every player minds a gap in the times.
+    HRESULT PutSilence(const AVFrame& next, REFERENCE_TIME until)
+    {
+        HRESULT hr = S_OK;
+        for (int64_t left = av_rescale(until - m_next, next.sample_rate, 10'000'000);
+             left > 0 && SUCCEEDED(hr) && !m_target.IsStopping();)
+        {
+            FramePtr silence = Media::NewFrame();
+            silence->format = next.format;
+            silence->sample_rate = next.sample_rate;
+            silence->nb_samples = static_cast<int>(std::min<int64_t>(left, next.sample_rate));
+            Media::Check(av_channel_layout_copy(&silence->ch_layout, &next.ch_layout));
+            Media::Check(av_frame_get_buffer(silence.get(), 0));
+            av_samples_set_silence(silence->extended_data, 0, silence->nb_samples, next.ch_layout.nb_channels,
+                                   static_cast<AVSampleFormat>(next.format));
+            left -= silence->nb_samples;
+            hr = PutFrame(*silence);
+        }
+        return hr;
+    }
+    HRESULT PutFrame(AVFrame& frame)
+    {
+        // From here on samples are counted.
+        if (!m_samples.num || m_samples.den != frame.sample_rate)
+        {
+            m_samples = {1, frame.sample_rate};
+            m_count = FromMediaTime(m_next, m_samples);
+        }
+        frame.pts = m_count;
+        m_count += frame.nb_samples;
+        m_next = ToMediaTime(m_count, m_samples);
+        const HRESULT hr = m_encoder.Put(&frame, m_samples);
+        return SUCCEEDED(hr) ? WriteReady() : hr;
+    }
+    HRESULT WriteReady()
+    {
+        HRESULT hr = S_OK;
+        PacketPtr packet;
+        while (SUCCEEDED(hr) && m_encoder.Take(&packet) == S_OK)
+            hr = m_target.Write(m_stream, std::move(packet), m_encoder.TimeBase());
+        return hr;
+    }
+
+    TrackTarget& m_target;
+    Media::SoundEncoder m_encoder;
+    int m_stream = 0;
+    bool m_isComplete = false;
+    std::deque<MediaUnit> m_waiting;
+    REFERENCE_TIME m_shift = 0; // of the pictures, and so of the sound
+    REFERENCE_TIME m_next = 0;  // when the next sample is due
+    // Encoders put something in front of the first sample. Where the file can't begin before 0 all streams would be
+    // late by that, so it takes the place of silence. Where pictures can't be late by a part of their length, it always
+    // does: nobody misses so short a sound.
+    REFERENCE_TIME m_runUp = 0;
+    AVRational m_samples{0, 1};
+    int64_t m_count = 0;
+};
+
+// Coded sound that the container has no place for becomes sound that it holds.
+class DecodingTrack : public Track
+{
+public:
+    DecodingTrack(const MediaStream& stream, TrackPtr sound) : m_sound(std::move(sound))
+    {
+        const AVCodec* const codec = avcodec_find_decoder(stream.parameters->codec_id);
+        Media::Check(codec ? 0 : AVERROR_DECODER_NOT_FOUND);
+        m_decoder = Media::NewCodec(codec);
+        Media::Check(avcodec_parameters_to_context(m_decoder.get(), stream.parameters.Get()));
+        Media::Check(avcodec_open2(m_decoder.get(), codec, nullptr));
+    }
+    HRESULT Put(MediaUnit unit) override { return Decode(unit.packet.get(), unit.timeBase); }
+    HRESULT End() override
+    {
+        const HRESULT hr = Decode(nullptr, MediaTimeBase);
+        return SUCCEEDED(hr) ? m_sound->End() : hr;
+    }
+    HRESULT Complete() override { return m_sound->Complete(); }
+    void BreakOff() override { m_sound->BreakOff(); }
+
+private:
+    HRESULT Decode(const AVPacket* packet, AVRational timeBase)
+    {
+        avcodec_send_packet(m_decoder.get(), packet); // damaged pieces are left out
+        HRESULT hr = S_OK;
+        for (FramePtr frame = Media::NewFrame();
+             SUCCEEDED(hr) && avcodec_receive_frame(m_decoder.get(), frame.get()) >= 0; frame = Media::NewFrame())
+            hr = m_sound->Put(MediaUnit(std::move(frame), timeBase));
+        return hr;
+    }
+
+    Media::CodecPtr m_decoder;
+    const TrackPtr m_sound;
+};
+
+// ------------------------------------------------------------------------------------------------------------- copy
+// Milliseconds. Where nobody tells a time, or one that only says "until the next", it is the usual one.
+constexpr int64_t UsualSubtitleTime = 3000, LongestSubtitleTime = 600'000;
+
+class CopyTrack : public Track
+{
+public:
+    CopyTrack(TrackTarget& target, const MediaStream& stream, const TrackTexts& texts) : m_target(target)
+    {
+        CStreamParameters parameters = stream.parameters;
+        parameters->codec_tag = 0;
+        if (parameters->codec_id == AV_CODEC_ID_DVD_SUBTITLE)
+            m_pictures = std::make_unique<Media::SubtitleText>(*parameters, stream.timeBase);
+        const HRESULT hr = target.AddStream(*parameters, stream.timeBase, texts, &m_stream);
+        if (FAILED(hr))
+            AtlThrow(hr);
+    }
+    HRESULT Put(MediaUnit unit) override
+    {
+        if (!unit.packet)
+            return E_UNEXPECTED;
+        if (unit.packet->size < (m_pictures ? 4 : 1)) // only shows that a subtitle stream is alive
+            return S_OK;
+        if (m_pictures)
+            FindEnd(*unit.packet, unit.timeBase);
+        return m_target.Write(m_stream, std::move(unit.packet), unit.timeBase);
+    }
+    HRESULT End() override { return S_OK; }
+
+private:
+    // Subtitles of DVDs hold their own end. Where their packets tell none, players would miss the last one.
+    void FindEnd(AVPacket& packet, AVRational timeBase) const
+    {
+        constexpr AVRational milliseconds{1, 1000};
+        const int64_t told = av_rescale_q(packet.duration, timeBase, milliseconds);
+        if (told > 0 && told < LongestSubtitleTime)
+            return;
+        Media::Subtitle subtitle;
+        int64_t shown = m_pictures->Decode(packet, subtitle) ? subtitle.end_display_time : 0;
+        if (shown <= 0 || shown >= LongestSubtitleTime)
+            shown = UsualSubtitleTime;
+        packet.duration = av_rescale_q(shown, milliseconds, timeBase);
+    }
+
+    TrackTarget& m_target;
+    int m_stream = 0;
+    std::unique_ptr<Media::SubtitleText> m_pictures; // for subtitles of DVDs
+};
+
+// -------------------------------------------------------------------------------------------------------- subtitles
+class TextTrack : public Track
+{
+public:
+    TextTrack(TrackTarget& target, const MediaStream& stream, AVCodecID codec, const TrackTexts& texts)
+        : m_target(target), m_text(*stream.parameters, stream.timeBase, codec)
+    {
+        const HRESULT hr = target.AddStream(m_text.Target(), m_text.Target().time_base, 0, texts, &m_stream);
+        if (FAILED(hr))
+            AtlThrow(hr);
+    }
+
+    HRESULT Put(MediaUnit unit) override
+    {
+        Media::Subtitle subtitle;
+        if (!unit.packet || unit.packet->size <= 0 || !m_text.Decode(*unit.packet, subtitle))
+            return S_OK;
+        const std::string text = m_text.Encode(subtitle);
+        if (text.find_first_not_of(std::string_view(" \r\n\0", 4)) == text.npos)
+            return S_OK;
+        const AVRational timeBase = m_text.Target().time_base;
+        int64_t start = FromMediaTime(unit.Start(), timeBase), end = FromMediaTime(unit.End(), timeBase);
+        if (start == AV_NOPTS_VALUE)
+            return S_OK;
+        if (end <= start)
+            end = start + (subtitle.end_display_time ? subtitle.end_display_time : UsualSubtitleTime);
+        start = std::max<int64_t>(0, start);
+        PacketPtr packet = Media::NewPacket();
+        Media::Check(av_new_packet(packet.get(), static_cast<int>(text.size())));
+        memcpy(packet->data, text.data(), text.size());
+        packet->pts = packet->dts = start;
+        packet->duration = end - start;
+        packet->flags |= AV_PKT_FLAG_KEY;
+        return m_target.Write(m_stream, std::move(packet), timeBase);
+    }
+    HRESULT End() override { return S_OK; }
+
+private:
+    TrackTarget& m_target;
+    Media::SubtitleText m_text;
+    int m_stream = 0;
+};
+} // namespace
+
+TrackPtr MakePictureTrack(TrackTarget& target, const PicturePlan& plan, AVRational sourceRate)
+{
+    return std::make_unique<PictureTrack>(target, plan, sourceRate);
+}
+TrackPtr MakeSoundTrack(TrackTarget& target, const SoundPlan& plan, const TrackTexts& texts)
+{
+    return std::make_unique<SoundTrack>(target, plan, texts);
+}
+
+static bool Holds(const char* container, AVCodecID codec)
+{
+    const AVOutputFormat* const format = av_guess_format(container, nullptr, nullptr);
+    return format && avformat_query_codec(format, codec, FF_COMPLIANCE_NORMAL) == 1;
+}
+TrackPtr MakeCodedSoundTrack(TrackTarget& target, const MediaStream& stream, const char* container,
+                             const SoundPlan& plan, const TrackTexts& texts)
+{
+    if (Holds(container, stream.parameters->codec_id))
+        return std::make_unique<CopyTrack>(target, stream, texts);
+    return std::make_unique<DecodingTrack>(stream, MakeSoundTrack(target, plan, texts));
+}
+TrackPtr MakeSubtitleTrack(TrackTarget& target, const MediaStream& stream, const char* container,
+                           const TrackTexts& texts)
+{
+    const AVCodecID codec = stream.parameters->codec_id;
+    const AVCodecDescriptor* const kind = avcodec_descriptor_get(codec);
+    const auto holds = [&](AVCodecID held) { return Holds(container, held); };
+    if (!kind)
+        return nullptr;
+    if (!(kind->props & AV_CODEC_PROP_TEXT_SUB))
+        return holds(codec) ? std::make_unique<CopyTrack>(target, stream, texts) : nullptr;
+    if (codec == AV_CODEC_ID_ASS && holds(codec)) // with all its styles
+        return std::make_unique<CopyTrack>(target, stream, texts);
+    for (const AVCodecID text : {AV_CODEC_ID_SUBRIP, AV_CODEC_ID_MOV_TEXT})
+    {
+        if (holds(text))
+            return std::make_unique<TextTrack>(target, stream, text, texts);
+    }
+    return nullptr;
+}
+} // namespace Encoder

@@ -1,0 +1,66 @@
+// The streams of a renderer on their way into its file: each input has one, and works on its own thread.
+#pragma once
+
+#include "RenderPlan.h"
+
+#include "Media/FileMuxer.h"
+
+#include "Media/FlowQueue.h"
+
+#include <functional>
+
+namespace Encoder
+{
+// Where the tracks meet. Any thread may write.
+class TrackTarget
+{
+public:
+    // muxer: null, when nothing is to be written. position: gets the time of the latest picture or sound, in 100 ns
+    // from the start of the range. isStopping: nobody waits for the rest any more.
+    TrackTarget(Media::FileMuxer* muxer, std::atomic<REFERENCE_TIME>& position, std::function<bool()> isStopping)
+        : m_muxer(muxer), m_position(position), m_isStopping(std::move(isStopping))
+    {
+    }
+    HRESULT AddStream(const AVCodecContext& codec, AVRational timeBase, unsigned code,
+                      const std::pair<std::wstring, std::wstring>& texts, int* stream);
+    HRESULT AddStream(const AVCodecParameters& parameters, AVRational timeBase,
+                      const std::pair<std::wstring, std::wstring>& texts, int* stream);
+    HRESULT Write(int stream, PacketPtr packet, AVRational timeBase);
+    bool BeginsAtZero() const;   // the file holds no negative times
+    bool CountsPictures() const; // instead of giving them times
+    // Where pictures are counted the first one moves to a whole count, and all sound with it. NoMediaTime: not known
+    // yet.
+    REFERENCE_TIME Shift() const { return m_shift; }
+    void SetShift(REFERENCE_TIME shift) { m_shift = shift; }
+    bool IsStopping() const { return m_isStopping(); }
+
+private:
+    std::mutex m_lock; // guards the muxer
+    Media::FileMuxer* const m_muxer;
+    std::atomic<REFERENCE_TIME>& m_position;
+    const std::function<bool()> m_isStopping;
+    std::atomic<REFERENCE_TIME> m_shift{0};
+};
+
+// Put, then End and, when all tracks have ended, Complete; or BreakOff. One thread at a time.
+class Track
+{
+public:
+    virtual ~Track() = default;
+    virtual HRESULT Put(MediaUnit unit) = 0; // S_FALSE: needs no more
+    virtual HRESULT End() = 0;               // writes what it still holds, unless that waits for another track
+    virtual HRESULT Complete() { return S_OK; }
+    virtual void BreakOff() {} // writes what it can soon
+};
+using TrackPtr = std::unique_ptr<Track>;
+using TrackTexts = std::pair<std::wstring, std::wstring>; // language and name
+
+TrackPtr MakePictureTrack(TrackTarget& target, const PicturePlan& plan, AVRational sourceRate);
+TrackPtr MakeSoundTrack(TrackTarget& target, const SoundPlan& plan, const TrackTexts& texts);
+// Null: the container holds no subtitles of this kind.
+TrackPtr MakeSubtitleTrack(TrackTarget& target, const MediaStream& stream, const char* container,
+                           const TrackTexts& texts);
+// Coded sound stays as it is, where the container holds it; else it goes by the plan.
+TrackPtr MakeCodedSoundTrack(TrackTarget& target, const MediaStream& stream, const char* container,
+                             const SoundPlan& plan, const TrackTexts& texts);
+} // namespace Encoder

@@ -1,0 +1,47 @@
+// Hands out the filters that have no class id of their own. Two of them the engine brings.
+#include "Components/Muxers/Packagers.h"
+
+#include <ClassTable.h>
+#include <KavoFilters.h>
+
+namespace
+{
+std::atomic<CustomFilterMaker> fileWriterMaker{nullptr}, mediaDetectMaker{nullptr};
+
+HRESULT Make(CustomFilterMaker maker, IUnknown** out)
+{
+    if (!out)
+        return E_POINTER;
+    *out = nullptr;
+    return maker ? maker(out) : REGDB_E_CLASSNOTREG;
+}
+
+class FilterFactory : public CComObjectRoot, public IKMPCCustomFilterFactory
+{
+public:
+    BEGIN_COM_MAP(FilterFactory)
+    COM_INTERFACE_ENTRY(IKMPCCustomFilterFactory)
+    END_COM_MAP()
+
+    HRESULT CreateCustomFileWriterFilter(IUnknown** out) override { return Make(fileWriterMaker, out); }
+    HRESULT CreateMediaDetectFilter(IUnknown** out) override { return Make(mediaDetectMaker, out); }
+    HRESULT CreateAdtsPackager(IUnknown** out) override { return Make(Media::CreateAdtsPackager, out); }
+    HRESULT CreateWavePackager(IUnknown** out) override { return Make(Media::CreateWavePackager, out); }
+    HRESULT CreateMultipleAudioSource(IUnknown** out) override { return Make(Media::CreateLpcmSource, out); }
+    HRESULT CreateTvStreamSource(IUnknown** out) override { return Make(nullptr, out); }
+    HRESULT CreateTvDemultiplexer(IUnknown** out) override { return Make(nullptr, out); }
+    HRESULT CreateAiffPackager(IUnknown** out) override { return Make(Media::CreateAiffPackager, out); }
+};
+
+const ClassRegistration registration(ClassEntry{CLSID_KMPCCustomFilterFactory, CreateComponent<FilterFactory>,
+                                                L"Custom filter factory"});
+} // namespace
+
+void RegisterCustomFileWriterMaker(CustomFilterMaker maker)
+{
+    fileWriterMaker = maker;
+}
+void RegisterMediaDetectMaker(CustomFilterMaker maker)
+{
+    mediaDetectMaker = maker;
+}

@@ -1,0 +1,89 @@
+// What all media components need of the codec libraries beyond the bases of mediafilters.h: owners for more of their
+// objects, and files opened through a byte reader.
+#pragma once
+
+#include "Media/mediafilters.h"
+
+#include <atlcom.h>
+
+#include <array>
+#include <chrono>
+#include <string>
+
+extern "C"
+{
+#include <libavformat/avformat.h>
+#include <libavutil/avstring.h>
+#include <libavutil/display.h>
+#include <libavutil/opt.h>
+}
+
+namespace Media
+{
+template <auto Free> struct LibraryDeleter
+{
+    template <class T> void operator()(T* object) const { Free(&object); }
+};
+using CodecPtr = std::unique_ptr<AVCodecContext, LibraryDeleter<avcodec_free_context>>;
+
+// New objects; std::bad_alloc when there is no memory.
+FramePtr NewFrame();
+// How far a picture must be turned clockwise: 0, 90, 180 or 270. Null: no matrix.
+int GetRotation(const uint8_t* displayMatrix);
+PacketPtr NewPacket();
+CodecPtr NewCodec(const AVCodec* codec);
+// AtlThrow for a failure of the library.
+void Check(int code);
+
+class Dictionary
+{
+public:
+    Dictionary() = default;
+    Dictionary(const Dictionary&) = delete;
+    Dictionary& operator=(const Dictionary&) = delete;
+    ~Dictionary() { av_dict_free(&m_entries); }
+    void Set(const char* key, const char* value) { av_dict_set(&m_entries, key, value, 0); }
+    void Set(const char* key, int64_t value) { av_dict_set_int(&m_entries, key, value, 0); }
+    AVDictionary** operator&() { return &m_entries; }
+
+private:
+    AVDictionary* m_entries = nullptr;
+};
+
+// Reads a stream at any position. The stream belongs to the reader from then on.
+HRESULT CreateStreamReader(IStream* stream, IByteReader** out);
+
+// A path or a file URL; no folders.
+HRESULT OpenFileStream(const std::wstring& path, IStream** out);
+// A copy that CoTaskMemFree frees.
+HRESULT CopyText(const std::wstring& text, LPOLESTR* out);
+
+// An open media file. One thread at a time; the byte reader's SetInterrupted ends what it is waiting for.
+class Input
+{
+public:
+    Input() = default;
+    ~Input() { Close(); }
+    Input(const Input&) = delete;
+    Input& operator=(const Input&) = delete;
+
+    // Finds the container by its content and refuses what isn't in the list ("mov,avi"; null: all that the probe
+    // knows). What stands in the file never makes it open another one.
+    HRESULT Open(IByteReader* reader, const char* formats = nullptr);
+    void Close();
+    HRESULT Read(AVPacket* packet); // S_FALSE: the end
+
+    AVFormatContext* operator->() const { return m_context; }
+    AVFormatContext* Context() const { return m_context; }
+    const std::array<BYTE, 16>& Head() const { return m_head; } // the first bytes of the file
+
+private:
+    static int IsLate(void* self);
+
+    CComPtr<IByteReader> m_reader;
+    IoPtr m_io;
+    AVFormatContext* m_context = nullptr;
+    std::array<BYTE, 16> m_head{};
+    std::chrono::steady_clock::time_point m_deadline = std::chrono::steady_clock::time_point::max(); // of opening
+};
+} // namespace Media

@@ -1,0 +1,370 @@
+#include "Probe.h"
+
+#include "Media/LibraryTypes.h"
+#include "Library.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace Media
+{
+namespace
+{
+// Readers of the codec library, and the name of what each opens. Single pictures have no container.
+struct ContainerRow
+{
+    const char* reader;
+    const wchar_t* name;
+};
+constexpr ContainerRow Containers[] = {
+    {"mov", L"MPEG4"},     {"matroska", L"MATROSKA"}, {"avi", L"AVI"},        {"asf", L"ASF"},
+    {"flv", L"FLV"},       {"ogg", L"OGG"},           {"mpeg", L"MPEG2_PS"},  {"mpegts", L"MPEG2_TS"},
+    {"dv", L"DV"},         {"h264", L"H264"},         {"wtv", L"WTV"},        {"wav", L"WAVE"},
+    {"aiff", L"AIFF"},     {"aac", L"AAC_ADTS"},      {"mp3", L"MP3"},        {"ac3", L"AC3"},
+    {"eac3", L"AC3"},      {"amr", L"AMR"},           {"flac", L"FLAC"},      {"ape", L"APE"},
+    {"wv", L"WAVPACK"},    {"tta", L"TTA"},           {"dts", L"DTS"},        {"caf", L"CAF"},
+    {"au", L"AU"},         {"w64", L"WAVE"},          {"jpeg_pipe", nullptr}, {"png_pipe", nullptr},
+    {"bmp_pipe", nullptr}, {"tiff_pipe", nullptr},    {"webp_pipe", nullptr}, {"gif", nullptr},
+};
+
+const ContainerRow* FindContainer(const AVInputFormat* format)
+{
+    for (const ContainerRow& row : Containers)
+    {
+        if (format && av_match_name(row.reader, format->name))
+            return &row;
+    }
+    return nullptr;
+}
+
+// Names where they differ from those of the codec library in capitals.
+struct FormatRow
+{
+    AVCodecID codec;
+    const wchar_t* name;
+};
+constexpr FormatRow Formats[] = {
+    {AV_CODEC_ID_H264, L"AVC"},      {AV_CODEC_ID_MPEG1VIDEO, L"MPEG1"}, {AV_CODEC_ID_MPEG2VIDEO, L"MPEG2"},
+    {AV_CODEC_ID_MJPEG, L"MJPEG"},   {AV_CODEC_ID_DVVIDEO, L"DV"},       {AV_CODEC_ID_MSMPEG4V3, L"MSMPEG4"},
+    {AV_CODEC_ID_FLV1, L"SORENSON"}, {AV_CODEC_ID_AMR_NB, L"AMR"},       {AV_CODEC_ID_AMR_WB, L"AWB"},
+    {AV_CODEC_ID_WMAV1, L"WMA"},     {AV_CODEC_ID_WMAV2, L"WMA"},        {AV_CODEC_ID_DVD_SUBTITLE, L"VOBSUB"},
+    {AV_CODEC_ID_SUBRIP, L"SRT"},    {AV_CODEC_ID_MOV_TEXT, L"TEXT"},    {AV_CODEC_ID_HDMV_PGS_SUBTITLE, L"PGS"},
+    {AV_CODEC_ID_AAC_LATM, L"AAC"},  {AV_CODEC_ID_GIF, L"GIF"},
+};
+
+std::wstring GetFormatName(AVCodecID codec, bool isImage)
+{
+    if (codec == AV_CODEC_ID_NONE)
+        return {};
+    if (isImage && codec == AV_CODEC_ID_MJPEG)
+        return L"JPEG";
+    const auto* row = std::ranges::find(Formats, codec, &FormatRow::codec);
+    if (row != std::end(Formats))
+        return row->name;
+    std::wstring name = WideFromUtf8(avcodec_get_name(codec));
+    if (name.starts_with(L"pcm_"))
+        return L"PCM";
+    std::ranges::transform(name, name.begin(), [](wchar_t c) { return c >= L'a' && c <= L'z' ? c - 32 : c; });
+    return name;
+}
+
+std::wstring GetContainerName(const Input& input, const ContainerRow& row)
+{
+    const std::string_view reader = row.reader;
+    const auto& head = input.Head();
+    const AVCodecID firstCodec = input->nb_streams ? input->streams[0]->codecpar->codec_id : AV_CODEC_ID_NONE;
+    if (reader == "mov")
+    {
+        const AVDictionaryEntry* entry = av_dict_get(input->metadata, "major_brand", nullptr, 0);
+        const std::string_view brand = entry ? entry->value : "qt  "; // older than the brands
+        return brand == "qt  "            ? L"MOV"
+               : brand.starts_with("3gp") ? L"3GPP"
+               : brand.starts_with("3g2") ? L"3GPP2"
+                                          : row.name;
+    }
+    if (reader == "mpeg" && (head[4] & 0xF0) == 0x20) // of the first pack header
+        return L"MPEG1";
+    if (reader == "mpegts")
+    {
+        int64_t size = 0;
+        av_opt_get_int(input->priv_data, "ts_packetsize", 0, &size);
+        return size == 192 ? L"MPEG2_TTS" : row.name;
+    }
+    if (reader == "mp3")
+        return firstCodec == AV_CODEC_ID_MP1 ? L"MP1" : firstCodec == AV_CODEC_ID_MP2 ? L"MP2" : row.name;
+    if (reader == "amr" && firstCodec == AV_CODEC_ID_AMR_WB)
+        return L"AWB";
+    return row.name ? row.name : L"";
+}
+
+// Tags by their names in the files; others are taken when their name is one of ours.
+struct TagRow
+{
+    const char* key;
+    const wchar_t* name;
+    bool isNumber = false;
+};
+constexpr TagRow Tags[] = {
+    {"title", L"Title"},
+    {"artist", L"Creator"},
+    {"author", L"Creator"},
+    {"album", L"Album"},
+    {"album_artist", L"AlbumArtist"},
+    {"albumartist", L"AlbumArtist"},
+    {"genre", L"Genre"},
+    {"composer", L"Composer"},
+    {"comment", L"Comment"},
+    {"track", L"TrackNumber", true},
+    {"tracknumber", L"TrackNumber", true},
+    {"tracktotal", L"NumberOfTracks", true},
+    {"totaltracks", L"NumberOfTracks", true},
+    {"disc", L"DiscNumber", true},
+    {"discnumber", L"DiscNumber", true},
+    {"date", L"ProductionYear", true},
+    {"year", L"ProductionYear", true},
+    {"productionyear", L"ProductionYear", true},
+    {"synopsis", L"Summary"},
+    {"summary", L"Summary"},
+    {"description", L"Subject"},
+    {"subject", L"Subject"},
+    {"TIT3", L"SubTitle"},
+    {"subtitle", L"SubTitle"},
+    {"director", L"Director"},
+    {"producer", L"Producer"},
+    {"studio", L"Studio"},
+    {"publisher", L"Studio"},
+    {"WOAF", L"OfficialWWW"},
+    {"officialwww", L"OfficialWWW"},
+    {"releasedate", L"ReleaseDate"},
+    {"replaygain_track_gain", L"ReplayGainTrackGain"},
+    {"replaygain_track_peak", L"ReplayGainTrackPeak"},
+    {"replaygain_album_gain", L"ReplayGainAlbumGain"},
+    {"replaygain_album_peak", L"ReplayGainAlbumPeak"},
+    {"GracenoteFileID", L"GracenoteFileID"},
+    {"GracenoteExtData", L"GracenoteExtData"},
+};
+
+// The first number in a text, without leading zeros; empty when it has none or a senseless one.
+std::wstring TakeNumber(std::string_view text)
+{
+    const size_t from = text.find_first_of("123456789");
+    if (from == text.npos)
+        return {};
+    const size_t to = text.find_first_not_of("0123456789", from);
+    const auto digits = text.substr(from, to == text.npos ? to : to - from);
+    return digits.size() <= 9 ? std::wstring(digits.begin(), digits.end()) : L"";
+}
+
+void TakeTags(const AVDictionary* metadata, std::map<std::wstring, std::wstring>& tags)
+{
+    const AVDictionaryEntry* entry = nullptr;
+    while ((entry = av_dict_get(metadata, "", entry, AV_DICT_IGNORE_SUFFIX)))
+    {
+        const auto* row =
+            std::ranges::find_if(Tags, [&](const TagRow& tag) { return !av_strcasecmp(tag.key, entry->key); });
+        if (row == std::end(Tags))
+            continue;
+        const std::string_view value = entry->value;
+        const std::wstring text = row->isNumber ? TakeNumber(value) : WideFromUtf8(value);
+        if (!text.empty())
+            tags.emplace(row->name, text);
+        // "3/12"
+        const size_t slash = value.find('/');
+        if (row->name == std::wstring_view(L"TrackNumber") && slash != value.npos)
+        {
+            const std::wstring total = TakeNumber(value.substr(slash + 1));
+            if (!total.empty())
+                tags.emplace(L"NumberOfTracks", total);
+        }
+    }
+}
+
+std::wstring GetText(const AVDictionary* metadata, const char* key)
+{
+    const AVDictionaryEntry* entry = av_dict_get(metadata, key, nullptr, 0);
+    return entry ? WideFromUtf8(entry->value) : std::wstring();
+}
+
+std::wstring GetLanguage(const AVDictionary* metadata)
+{
+    std::wstring language = GetText(metadata, "language");
+    if (language == L"und" || language.size() < 2)
+        return {};
+    if (language == L"sve") // old MOV files count their languages: this is the library's word for Swedish
+        return L"swe";
+    return language.substr(0, language.find_first_of(L",-_ ")).substr(0, 3);
+}
+
+bool IsCover(const AVStream& stream)
+{
+    return stream.disposition & (AV_DISPOSITION_ATTACHED_PIC | AV_DISPOSITION_TIMED_THUMBNAILS);
+}
+
+PictureFacts DescribePicture(const AVStream& stream)
+{
+    PictureFacts picture;
+    const std::wstring kind = GetText(stream.metadata, "comment");
+    picture.role = kind == L"Cover (back)"                    ? L"CoverArtBack"
+                   : kind == L"Leaflet page"                  ? L"CoverArtBooklet"
+                   : kind.empty() || kind == L"Cover (front)" ? L"CoverArtFront"
+                                                              : L"CoverArtOther";
+    const AVCodecID codec = stream.codecpar->codec_id;
+    picture.mimeType = codec == AV_CODEC_ID_MJPEG ? L"image/jpeg" : L"image/" + WideFromUtf8(avcodec_get_name(codec));
+    picture.description = GetText(stream.metadata, "title");
+    picture.data.assign(stream.attached_pic.data, stream.attached_pic.data + stream.attached_pic.size);
+    return picture;
+}
+
+LONGLONG GetStreamDuration(const Input& input, const AVStream& stream)
+{
+    if (stream.duration != AV_NOPTS_VALUE)
+        return std::max<LONGLONG>(0, av_rescale_q(stream.duration, stream.time_base, MediaTimeBase));
+    return input->duration != AV_NOPTS_VALUE ? std::max<LONGLONG>(0, input->duration * 10) : 0;
+}
+
+StreamFacts DescribeStream(const Input& input, const AVStream& stream, bool isImage)
+{
+    const AVCodecParameters& parameters = *stream.codecpar;
+    const AVCodecDescriptor* codec = avcodec_descriptor_get(parameters.codec_id);
+    StreamFacts facts;
+    facts.index = stream.index;
+    facts.format = GetFormatName(parameters.codec_id, isImage);
+    facts.language = GetLanguage(stream.metadata);
+    facts.name = GetText(stream.metadata, "title");
+    facts.duration = isImage ? 0 : GetStreamDuration(input, stream);
+    facts.bitrate = parameters.bit_rate;
+    switch (parameters.codec_type)
+    {
+    case AVMEDIA_TYPE_VIDEO: {
+        facts.kind = isImage ? StreamKind::Image : StreamKind::Video;
+        facts.width = parameters.width;
+        facts.height = parameters.height;
+        const AVRational pixel = av_guess_sample_aspect_ratio(input.Context(), const_cast<AVStream*>(&stream), nullptr);
+        if (facts.width > 0 && facts.height > 0)
+            facts.aspect =
+                av_q2d(pixel.num > 0 && pixel.den > 0 ? pixel : AVRational{1, 1}) * facts.width / facts.height;
+        const int rotation = GetRotation(av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr));
+        if (rotation % 180 != 0 && facts.aspect > 0)
+        {
+            std::swap(facts.width, facts.height);
+            facts.aspect = 1 / facts.aspect;
+        }
+        const AVRational rate = av_guess_frame_rate(input.Context(), const_cast<AVStream*>(&stream), nullptr);
+        facts.frameRate = !isImage && rate.num > 0 && rate.den > 0 ? av_q2d(rate) : 0;
+        break;
+    }
+    case AVMEDIA_TYPE_AUDIO:
+        facts.kind = StreamKind::Audio;
+        facts.sampleRate = parameters.sample_rate;
+        facts.channels = parameters.ch_layout.nb_channels;
+        if (codec && !(codec->props & AV_CODEC_PROP_LOSSY))
+        {
+            facts.bitsPerSample =
+                parameters.bits_per_raw_sample ? parameters.bits_per_raw_sample : parameters.bits_per_coded_sample;
+        }
+        break;
+    default:
+        facts.kind = codec && codec->props & AV_CODEC_PROP_BITMAP_SUB ? StreamKind::Subpicture : StreamKind::Subtitle;
+        break;
+    }
+    return facts;
+}
+} // namespace
+
+const std::string& GetKnownFormats()
+{
+    static const std::string names = [] {
+        std::string all;
+        for (const ContainerRow& row : Containers)
+            all += (all.empty() ? "" : ",") + std::string(row.reader);
+        return all;
+    }();
+    return names;
+}
+
+MediaFacts DescribeMedia(const Input& input)
+{
+    MediaFacts facts;
+    const ContainerRow* row = FindContainer(input->iformat);
+    const bool isImage = row && !row->name;
+    if (row)
+        facts.container = GetContainerName(input, *row);
+    if (!isImage && input->duration != AV_NOPTS_VALUE)
+        facts.duration = std::max<LONGLONG>(0, input->duration * 10);
+    TakeTags(input->metadata, facts.tags);
+    for (unsigned i = 0; i < input->nb_streams; ++i)
+    {
+        const AVStream& stream = *input->streams[i];
+        const AVMediaType type = stream.codecpar->codec_type;
+        if (IsCover(stream))
+        {
+            if (stream.attached_pic.size > 0)
+                facts.pictures.push_back(DescribePicture(stream));
+        }
+        else if (type == AVMEDIA_TYPE_VIDEO || type == AVMEDIA_TYPE_AUDIO ||
+                 (type == AVMEDIA_TYPE_SUBTITLE && HasSubtype(stream.codecpar->codec_id)))
+            facts.streams.push_back(DescribeStream(input, stream, isImage));
+    }
+    std::ranges::stable_sort(facts.streams, {}, &StreamFacts::kind);
+    // Ogg keeps the tags of a song with its sound.
+    if (facts.container == L"OGG" && !facts.streams.empty())
+        TakeTags(input->streams[facts.streams[0].index]->metadata, facts.tags);
+    for (unsigned i = 0; i < input->nb_chapters; ++i)
+    {
+        const AVChapter& chapter = *input->chapters[i];
+        facts.chapters.push_back({av_rescale_q(chapter.start, chapter.time_base, MediaTimeBase),
+                                  av_rescale_q(chapter.end, chapter.time_base, MediaTimeBase),
+                                  GetText(chapter.metadata, "title"), GetLanguage(chapter.metadata)});
+    }
+    return facts;
+}
+
+HRESULT ProbeStream(IStream* stream, MediaFacts* facts)
+{
+    if (!stream || !facts)
+        return E_POINTER;
+    return Guarded([&] {
+        *facts = {};
+        ULARGE_INTEGER before{};
+        HRESULT hr = stream->Seek({0}, STREAM_SEEK_CUR, &before);
+        CComPtr<IByteReader> reader;
+        if (SUCCEEDED(hr))
+            hr = CreateStreamReader(stream, &reader);
+        if (SUCCEEDED(hr))
+        {
+            Input input;
+            hr = input.Open(reader);
+            if (SUCCEEDED(hr))
+                *facts = DescribeMedia(input);
+        }
+        stream->Seek({static_cast<LONGLONG>(before.QuadPart)}, STREAM_SEEK_SET, nullptr);
+        return hr;
+    });
+}
+
+HRESULT ProbeFile(const std::wstring& path, MediaFacts* facts)
+{
+    CComPtr<IStream> stream;
+    const HRESULT hr = SHCreateStreamOnFileW(path.c_str(), STGM_READ | STGM_SHARE_DENY_NONE, &stream);
+    return FAILED(hr) ? hr : ProbeStream(stream, facts);
+}
+
+std::wstring GetMediaTypeText(const MediaFacts& facts)
+{
+    const auto known = [](const std::wstring& name) { return name.empty() ? std::wstring(L"UNKNOWN") : name; };
+    std::wstring text = L"CONTAINER." + known(facts.container) + L"{";
+    for (const StreamFacts& stream : facts.streams)
+    {
+        if (text.back() != L'{')
+            text += L',';
+        text += GetStreamKindName(stream.kind) + (L"." + known(stream.format));
+    }
+    return text + L"}";
+}
+
+const wchar_t* GetStreamKindName(StreamKind kind)
+{
+    constexpr const wchar_t* Names[] = {L"VIDEO", L"AUDIO", L"IMAGE", L"SUBPICTURE", L"SUBTITLE"};
+    return Names[static_cast<size_t>(kind)];
+}
+} // namespace Media

@@ -1,0 +1,130 @@
+// What the probe tells about files, and who opens what.
+#include "Media/Probe.h"
+#include "Support/MediaGraph.h"
+
+#include <algorithm>
+
+namespace
+{
+constexpr char Picture[] = "-f lavfi -i testsrc2=size=64x48:rate=25:duration=1 ";
+constexpr char Tone[] = "-f lavfi -i sine=frequency=440:sample_rate=48000:duration=1 ";
+
+std::wstring ProbeText(const std::wstring& path)
+{
+    Media::MediaFacts facts;
+    EXPECT_EQ(Media::ProbeFile(path, &facts), S_OK);
+    return Media::GetMediaTypeText(facts);
+}
+
+TEST(Probe, NamesContainersAndStreams)
+{
+    const struct
+    {
+        const char* name;
+        std::string arguments;
+        const wchar_t* text;
+    } cases[] = {
+        {"a.mp4", std::string(Tone) + Picture + "-c:v libx264 -c:a aac", L"CONTAINER.MPEG4{VIDEO.AVC,AUDIO.AAC}"},
+        {"a.mov", std::string(Picture) + "-c:v mpeg4", L"CONTAINER.MOV{VIDEO.MPEG4}"},
+        {"a.mpg", std::string(Picture) + Tone + "-f vob -c:v mpeg2video -c:a ac3",
+         L"CONTAINER.MPEG2_PS{VIDEO.MPEG2,AUDIO.AC3}"},
+        {"b.mpg", std::string(Picture) + Tone + "-f mpeg -c:v mpeg1video -c:a mp2",
+         L"CONTAINER.MPEG1{VIDEO.MPEG1,AUDIO.MP2}"},
+        {"a.m2ts", std::string(Tone) + "-c:a ac3 -mpegts_m2ts_mode 1", L"CONTAINER.MPEG2_TTS{AUDIO.AC3}"},
+        {"a.mkv", std::string(Tone) + Tone + "-map 0 -map 1 -c:a:0 flac -c:a:1 libmp3lame",
+         L"CONTAINER.MATROSKA{AUDIO.FLAC,AUDIO.MP3}"},
+        {"a.wma", std::string(Tone) + "-c:a wmav2", L"CONTAINER.ASF{AUDIO.WMA}"},
+        {"a.mp2", std::string(Tone) + "-c:a mp2", L"CONTAINER.MP2{AUDIO.MP2}"},
+        {"a.wav", Tone, L"CONTAINER.WAVE{AUDIO.PCM}"},
+        {"a.png", std::string(Picture) + "-frames:v 1", L"CONTAINER.UNKNOWN{IMAGE.PNG}"},
+        {"a.jpg", std::string(Picture) + "-frames:v 1 -pix_fmt yuvj420p", L"CONTAINER.UNKNOWN{IMAGE.JPEG}"},
+    };
+    const MediaFolder folder;
+    for (const auto& file : cases)
+    {
+        // The name says nothing.
+        std::filesystem::rename(folder.Make(file.name, file.arguments), folder.Path("file"));
+        EXPECT_EQ(ProbeText(folder.WidePath("file")), file.text);
+    }
+}
+
+TEST(Probe, TellsTagsPicturesLanguagesAndUprightSizes)
+{
+    const MediaFolder folder;
+    folder.Make("cover.png", std::string(Picture) + "-frames:v 1");
+    folder.Make("a.mp3",
+                std::string(Tone) + "-i '" + folder.Path("cover.png") +
+                    "' -map 0 -map 1 -c:v copy -metadata title=Lied -metadata artist=Chor -metadata track=3/12 "
+                    "-metadata date=2004-05-06 -disposition:v attached_pic");
+    Media::MediaFacts facts;
+    ASSERT_EQ(Media::ProbeFile(folder.WidePath("a.mp3"), &facts), S_OK);
+    ASSERT_EQ(facts.streams.size(), 1u); // the cover is none
+    EXPECT_EQ(facts.streams[0].sampleRate, 48000);
+    EXPECT_EQ(facts.streams[0].channels, 1);
+    ASSERT_EQ(facts.pictures.size(), 1u);
+    EXPECT_EQ(facts.pictures[0].mimeType, L"image/png");
+    EXPECT_EQ(facts.pictures[0].data.size(), std::filesystem::file_size(folder.Path("cover.png")));
+    EXPECT_EQ(facts.tags[L"Title"], L"Lied");
+    EXPECT_EQ(facts.tags[L"Creator"], L"Chor");
+    EXPECT_EQ(facts.tags[L"TrackNumber"], L"3");
+    EXPECT_EQ(facts.tags[L"NumberOfTracks"], L"12");
+    EXPECT_EQ(facts.tags[L"ProductionYear"], L"2004");
+
+    folder.Make("plain.mp4",
+                std::string(Picture) + Tone + "-vf setsar=4/3 -c:v libx264 -c:a aac -metadata:s:a language=deu");
+    folder.Make("turned.mp4", "-i '" + folder.Path("plain.mp4") + "' -c copy -metadata:s:v rotate=90");
+    ASSERT_EQ(Media::ProbeFile(folder.WidePath("turned.mp4"), &facts), S_OK);
+    ASSERT_EQ(facts.streams.size(), 2u);
+    EXPECT_EQ(facts.streams[0].width, 48);
+    EXPECT_EQ(facts.streams[0].height, 64);
+    EXPECT_NEAR(facts.streams[0].aspect, 9.0 / 16, 1e-6);
+    EXPECT_NEAR(facts.streams[0].frameRate, 25, 1e-6);
+    EXPECT_NEAR(static_cast<double>(facts.duration), 1e7, 3e5);
+    EXPECT_EQ(facts.streams[1].language, L"deu");
+}
+
+TEST(Probe, RefusesWhatIsNoMedia)
+{
+    const MediaFolder folder;
+    std::ofstream(folder.Path("empty"));
+    std::ofstream(folder.Path("text")) << std::string(5000, 'a') << "\n#EXTM3U\nhttp://localhost/x\n";
+    std::ofstream(folder.Path("list.m3u8")) << "#EXTM3U\n#EXT-X-TARGETDURATION:10\n#EXTINF:10,\n/etc/passwd\n";
+    Media::MediaFacts facts;
+    for (const char* name : {"empty", "text", "list.m3u8", "missing", ""})
+        EXPECT_LT(Media::ProbeFile(folder.WidePath(name), &facts), 0) << name;
+}
+
+TEST(Splitters, TakeOnlyTheirContainers)
+{
+    const MediaFolder folder;
+    const struct
+    {
+        const char* name;
+        std::string arguments;
+        std::vector<CLSID> takers;
+    } files[] = {
+        {"a.mp4", std::string(Tone) + "-c:a aac", {CLSID_KavoMP4Splitter}},
+        {"a.avi", std::string(Tone) + "-c:a mp2", {CLSID_KavoMP4Splitter, CLSID_AviSplitter}},
+        {"a.ts", std::string(Tone) + "-c:a mp2", {CLSID_KavoMPEG2Splitter}},
+        {"a.ogg", std::string(Tone) + "-c:a libvorbis", {CLSID_KavoOggSplitter}},
+        {"a.flv", std::string(Tone) + "-c:a aac", {CLSID_KavoFLVSplitter}},
+        {"a.mka", std::string(Tone) + "-c:a aac", {CLSID_KavoMKVSplitter}},
+        {"a.wav", Tone, {CLSID_KavoESParser, CLSID_WaveParser}},
+        {"a.mp3", Tone, {CLSID_KavoESParser}},
+        {"a.wma", Tone, {}}, // has a reader of its own
+    };
+    const CLSID all[] = {CLSID_KavoMP4Splitter, CLSID_KavoMPEG2Splitter, CLSID_KavoOggSplitter, CLSID_KavoFLVSplitter,
+                         CLSID_KavoMKVSplitter, CLSID_KavoESParser,      CLSID_AviSplitter,     CLSID_WaveParser};
+    for (const auto& file : files)
+    {
+        folder.Make(file.name, file.arguments);
+        for (const CLSID& splitter : all)
+        {
+            MediaGraph graph;
+            const bool takes = graph.AddSource(folder.WidePath(file.name), splitter) != nullptr;
+            EXPECT_EQ(takes, std::ranges::count(file.takers, splitter) > 0)
+                << file.name << " " << Utf8FromWide(GuidToText(splitter));
+        }
+    }
+}
+} // namespace
