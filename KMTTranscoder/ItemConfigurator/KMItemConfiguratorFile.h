@@ -1,7 +1,7 @@
 // What the file transcoder converts: a root, an item for each file, and below it a node for each stream.
 #pragma once
 
-#include "KMTTranscoder/Helper/MetadataHelper.h"
+#include "KMTTranscoder/Helper/Metadata/MetadataHelper.h"
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorBase.h"
 #include "Runtime/KMRuntimeLogger.h"
 

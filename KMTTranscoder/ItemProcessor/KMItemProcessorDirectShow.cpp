@@ -1,7 +1,7 @@
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDirectShow.h"
 
-#include "KMTTranscoder/Helper/KDAcceleration.h"
-#include "KMTTranscoder/Helper/MetadataHelper.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDAcceleration.h"
+#include "KMTTranscoder/Helper/Metadata/MetadataHelper.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
 #include "Interfaces/KMTTranscoders.h"

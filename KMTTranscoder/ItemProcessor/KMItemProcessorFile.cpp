@@ -1,7 +1,7 @@
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorFile.h"
 
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
-#include "KMTTranscoder/ItemConfigurator/ItemTree.h"
+#include "KMTTranscoder/Options/ItemTree.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "KMTTranscoder/System/Iso639LanguageTable.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"

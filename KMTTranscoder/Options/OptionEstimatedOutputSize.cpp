@@ -1,6 +1,6 @@
 #include "KMTTranscoder/Options/OptionEstimatedOutputSize.h"
 
-#include "KMTTranscoder/ItemConfigurator/ItemTree.h"
+#include "KMTTranscoder/Options/ItemTree.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "KMTTranscoder/ProfileSchema/BitrateEstimates.h"
 #include "Runtime/Foundation.h"

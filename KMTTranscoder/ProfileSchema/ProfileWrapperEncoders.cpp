@@ -1,6 +1,6 @@
 #include "KMTTranscoder/ProfileSchema/ProfileReading.h"
 
-#include "KMTTranscoder/Helper/KDProfiles.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,5 +1,5 @@
 // Windows Media video and audio, as far as codecs are installed.
-#include "KMTTranscoder/Helper/KMTWindowsMedia.h"
+#include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
 #include "KMTTranscoder/ProfileSchema/ProfileDefinitions.h"
 
 #include <KMTProfileProperties.h>

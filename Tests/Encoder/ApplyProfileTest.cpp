@@ -1,8 +1,8 @@
 // What reaches the encoder of what a job asks for.
-#include "KMTTranscoder/Helper/KDAcceleration.h"
-#include "KMTTranscoder/Helper/KDApplyProfile.h"
-#include "KMTTranscoder/Helper/KDParameters.h"
-#include "KMTTranscoder/Helper/KDProfiles.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDAcceleration.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDApplyProfile.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDParameters.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
 #include "KMTTranscoder/Options/ListOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "Tests/Support/EncoderJob.h"

@@ -1,4 +1,4 @@
-#include "KMTTranscoder/Helper/KDProfiles.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
 #include "Tests/Encoder/EncoderProfile.h"
 
 using namespace KDHelper;

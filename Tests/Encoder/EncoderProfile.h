@@ -1,7 +1,7 @@
 // A profile of the encoder with just what a test writes into it.
 #pragma once
 
-#include "KMTTranscoder/Helper/KDParameters.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDParameters.h"
 #include "Tests/Support/Com.h"
 
 #include <vector>

@@ -1,4 +1,4 @@
-#include "KMTTranscoder/Helper/KDProfiles.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
 #include "Tests/Encoder/EncoderProfile.h"
 #include "Tests/Support/RecordingLogger.h"
 #include "Tests/Support/TempFolder.h"

@@ -1,5 +1,5 @@
 // The list of Windows Media audio formats, read from a runtime that has more than the engine takes.
-#include "KMTTranscoder/Helper/KMTWindowsMedia.h"
+#include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
 #include "Tests/Support/Com.h"
 
 #include <BuiltInModules.h>

@@ -1,6 +1,6 @@
 // How the encoder part of MP4 files and their family is set up.
 #include "KMTTranscoder/GraphBuilders/GraphFactories.h"
-#include "KMTTranscoder/Helper/KDParameters.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDParameters.h"
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
 #include "KMTTranscoder/Options/ListOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "Interfaces/KMTTranscoders.h"
-#include "KMTTranscoder/Helper/MetadataHelper.h"
-#include "KMTTranscoder/ItemConfigurator/ItemTree.h"
+#include "KMTTranscoder/Helper/Metadata/MetadataHelper.h"
+#include "KMTTranscoder/Options/ItemTree.h"
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorFile.h"
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorFile.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"

@@ -1,6 +1,6 @@
 // Metadata on its way between files, the library's containers and the engine's lists.
-#include "KMTTranscoder/Helper/MetadataContainers.h"
-#include "KMTTranscoder/Helper/MetadataHelper.h"
+#include "KMTTranscoder/Helper/Metadata/MetadataContainers.h"
+#include "KMTTranscoder/Helper/Metadata/MetadataHelper.h"
 #include "Interfaces/KMTItems.h"
 #include "Tests/Support/Com.h"
 #include "Tests/Support/MediaGraph.h"

@@ -1,6 +1,6 @@
 #include "KMTTranscoder/Options/MetaDataOptions.h"
 
-#include "KMTTranscoder/ItemConfigurator/MetaDataMap.h"
+#include "KMTTranscoder/Helper/Metadata/MetaDataMap.h"
 #include "Tests/Support/FakeItems.h"
 
 namespace

@@ -1,10 +1,10 @@
 // The encoder part of MP4 files and their family. One filter scales, encodes, multiplexes and writes; what it is to do
 // stands in an encoder profile, which is filled here.
 #include "KMTTranscoder/GraphBuilders/GraphFactories.h"
-#include "KMTTranscoder/Helper/KDAcceleration.h"
-#include "KMTTranscoder/Helper/KDApplyProfile.h"
-#include "KMTTranscoder/Helper/KDParameters.h"
-#include "KMTTranscoder/Helper/KDProfiles.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDAcceleration.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDApplyProfile.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDParameters.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMCFPropertyAccessor.h"

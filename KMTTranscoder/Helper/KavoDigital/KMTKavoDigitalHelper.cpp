@@ -1,7 +1,7 @@
 // The profile database of the MP4/AVC/HEVC encoder, and how a job's profile is written into a profile of the encoder.
-#include "KMTTranscoder/Helper/KDApplyProfile.h"
-#include "KMTTranscoder/Helper/KDParameters.h"
-#include "KMTTranscoder/Helper/KDProfiles.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDApplyProfile.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDParameters.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
 #include "Runtime/KMRuntimeLogger.h"
 
 #include <comutils.h>

@@ -1,5 +1,5 @@
 // The formats of the installed Windows Media audio codecs. The runtime lists them once in the life of the process.
-#include "KMTTranscoder/Helper/KMTWindowsMedia.h"
+#include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
 #include "KMTTranscoder/ProfileSchema/Dictionary.h"
 #include "Runtime/KMRuntimeLogger.h"
 

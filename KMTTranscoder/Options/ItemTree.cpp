@@ -1,4 +1,4 @@
-#include "KMTTranscoder/ItemConfigurator/ItemTree.h"
+#include "KMTTranscoder/Options/ItemTree.h"
 
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "Runtime/Foundation.h"

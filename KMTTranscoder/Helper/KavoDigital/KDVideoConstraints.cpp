@@ -1,6 +1,6 @@
 // The picture limits of an encoder profile, codec by codec.
-#include "KMTTranscoder/Helper/KDParameters.h"
-#include "KMTTranscoder/Helper/KDProfiles.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDParameters.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
 
 #include <algorithm>
 #include <span>

@@ -1,7 +1,7 @@
-#include "KMTTranscoder/Helper/MetadataHelper.h"
+#include "KMTTranscoder/Helper/Metadata/MetadataHelper.h"
 
 #include "Interfaces/KMTItems.h"
-#include "KMTTranscoder/Helper/MetadataContainers.h"
+#include "KMTTranscoder/Helper/Metadata/MetadataContainers.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 

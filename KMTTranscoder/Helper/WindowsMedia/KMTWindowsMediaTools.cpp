@@ -1,5 +1,5 @@
 // The Windows Media runtime: whether it is there, which pictures it encodes, and where its ASF writer writes.
-#include "KMTTranscoder/Helper/KMTWindowsMedia.h"
+#include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
 #include "Runtime/KMRuntimeLogger.h"
 
 #include <atlbase.h>

@@ -1,6 +1,6 @@
 // What an encoder profile offers: its codecs and modes, and its audio formats.
-#include "KMTTranscoder/Helper/KDParameters.h"
-#include "KMTTranscoder/Helper/KDProfiles.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDParameters.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
 
 #include <algorithm>
 #include <span>

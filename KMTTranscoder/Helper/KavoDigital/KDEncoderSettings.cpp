@@ -1,8 +1,8 @@
 // The settings of the encoder's components: size, rate control, coding tools, sound.
-#include "KMTTranscoder/GraphBuilders/Transform/PixelAspect.h"
-#include "KMTTranscoder/Helper/KDAcceleration.h"
-#include "KMTTranscoder/Helper/KDApplyProfile.h"
-#include "KMTTranscoder/Helper/KDParameters.h"
+#include "KMTTranscoder/Helper/PixelAspect.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDAcceleration.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDApplyProfile.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDParameters.h"
 #include "Runtime/Foundation.h"
 
 #include <algorithm>

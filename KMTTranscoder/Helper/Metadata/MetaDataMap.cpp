@@ -1,4 +1,4 @@
-#include "KMTTranscoder/ItemConfigurator/MetaDataMap.h"
+#include "KMTTranscoder/Helper/Metadata/MetaDataMap.h"
 
 #include "Runtime/Foundation.h"
 

@@ -1,4 +1,4 @@
-#include "KMTTranscoder/Helper/KDParameters.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDParameters.h"
 
 #include "Runtime/StringManager.h"
 

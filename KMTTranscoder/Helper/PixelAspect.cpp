@@ -1,4 +1,4 @@
-#include "KMTTranscoder/GraphBuilders/Transform/PixelAspect.h"
+#include "KMTTranscoder/Helper/PixelAspect.h"
 
 #include <numeric>
 

@@ -1,4 +1,4 @@
-#include "KMTTranscoder/Helper/MetadataKeys.h"
+#include "KMTTranscoder/Helper/Metadata/MetadataKeys.h"
 
 #include "Interfaces/KMTItems.h"
 #include "Runtime/Foundation.h"

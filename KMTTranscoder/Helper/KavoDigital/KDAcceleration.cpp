@@ -1,7 +1,7 @@
-#include "KMTTranscoder/Helper/KDAcceleration.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDAcceleration.h"
 
-#include "KMTTranscoder/Helper/KDParameters.h"
-#include "KMTTranscoder/Helper/KDProfiles.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDParameters.h"
+#include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
 
 #include <KavoServices.h>
 #include <comutils.h>

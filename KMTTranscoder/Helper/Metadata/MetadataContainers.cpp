@@ -1,4 +1,4 @@
-#include "KMTTranscoder/Helper/MetadataContainers.h"
+#include "KMTTranscoder/Helper/Metadata/MetadataContainers.h"
 
 #include "Runtime/Foundation.h"
 
