@@ -1,7 +1,5 @@
 #include "Media/MediaInput.h"
 
-#include <ClassTable.h>
-
 class CSinkSeeking final : public CInputsSeeking
 {
 public:
@@ -90,20 +88,3 @@ void CMediaSink::OnProcessed(REFERENCE_TIME start)
     {
     }
 }
-
-// --------------------------------------------------------------------------------------------------- the null renderer
-namespace
-{
-class CNullRenderer final : public CMediaSink
-{
-public:
-    CNullRenderer(IUnknown* outer, HRESULT*) : CMediaSink(L"Null Renderer", outer, CLSID_NullRenderer) {}
-
-protected:
-    HRESULT CheckInput(int, const CMediaType&) override { return S_OK; }
-    HRESULT Process(int, MediaUnit) override { return S_OK; }
-    bool WantsData() override { return false; } // nobody needs to look into the samples
-};
-
-const ClassRegistration registration({CLSID_NullRenderer, CreateComponent<CNullRenderer>, L"Null Renderer"});
-} // namespace
