@@ -1,0 +1,47 @@
+#include "Arguments.h"
+
+#include "Failure.h"
+
+#include <comutils.h>
+
+constexpr char usage[] = "usage: transcode [--set PROPERTY=VALUE]... [--range FROM-TO] INPUT OUTPUT\n";
+
+Arguments Parse(int count, char** values)
+{
+    Arguments arguments;
+    std::vector<std::wstring> names;
+    for (int i = 1; i < count; ++i)
+    {
+        const std::string_view option = values[i];
+        if ((option == "--set" || option == "--range") && i + 1 < count)
+        {
+            const std::wstring value = WideFromUtf8(values[++i]);
+            if (option == "--set")
+            {
+                arguments.settings.push_back(value);
+                continue;
+            }
+            const wchar_t* at = value.c_str();
+            const double from = WideToDouble(at, &at);
+            if (*at++ != L'-')
+                throw Failure{L"--range takes FROM-TO in seconds, not " + value};
+            const double to = *at ? WideToDouble(at, &at) : -1;
+            if (*at || (to >= 0 && to <= from))
+                throw Failure{L"--range takes FROM-TO in seconds, not " + value};
+            arguments.range = {from, to};
+        }
+        else if (option.starts_with("--"))
+            throw Failure{WideFromUtf8(usage)};
+        else
+        {
+            names.push_back(WideFromUtf8(option));
+            if (Utf8FromWide(names.back()) != option)
+                throw Failure{names.back() + L": only names in UTF-8 are taken"};
+        }
+    }
+    if (names.size() != 2)
+        throw Failure{WideFromUtf8(usage)};
+    arguments.input = names[0];
+    arguments.output = names[1];
+    return arguments;
+}

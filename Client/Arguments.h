@@ -1,0 +1,15 @@
+// The command line.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+struct Arguments
+{
+    std::wstring input, output;
+    std::vector<std::wstring> settings;
+    std::optional<std::pair<double, double>> range; // seconds
+};
+
+Arguments Parse(int count, char** values);

@@ -1,0 +1,101 @@
+#include "OutputFormats.h"
+
+#include "Failure.h"
+#include "Properties.h"
+
+#include <KMTProfileProperties.h>
+#include <KMTTranscoders.h>
+
+namespace
+{
+struct OutputType
+{
+    const wchar_t* extension;
+    const wchar_t* profileType;
+    const wchar_t* encoderProfile = nullptr; // of files with a picture: the container
+    const wchar_t* codecs[2]{};              // picture and sound, where players expect others than usual
+};
+constexpr OutputType outputTypes[] = {
+    {L"wav", KMT_PROFILETYPE_AUDIO_WAVE},
+    {L"mp3", KMT_PROFILETYPE_AUDIO_MP3},
+    {L"m4a", KMT_PROFILETYPE_AUDIO_AAC},
+    {L"aac", KMT_PROFILETYPE_AUDIO_AAC},
+    {L"flac", KMT_PROFILETYPE_AUDIO_FLAC},
+    {L"ogg", KMT_PROFILETYPE_AUDIO_OGG_VORBIS},
+    {L"aiff", KMT_PROFILETYPE_AUDIO_AIFF},
+    {L"aif", KMT_PROFILETYPE_AUDIO_AIFF},
+    {L"ac3", KMT_PROFILETYPE_AUDIO_AC3},
+    {L"ape", KMT_PROFILETYPE_AUDIO_APE},
+    {L"mp4", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{90000001-E965-440D-9C3E-E04704629F99}"},
+    {L"mkv", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{90000005-E965-440D-9C3E-E04704629F99}"},
+    {L"mov", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{A0000001-E965-440D-9C3E-E04704629F99}"},
+    {L"avi",
+     KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+     L"{80000004-E965-440D-9C3E-E04704629F99}",
+     {L"Encoding.Video.Mpeg4", L"Encoding.Audio.Mp3"}},
+};
+
+// What people expect of a film unless they ask for something else.
+constexpr std::pair<const wchar_t*, const wchar_t*> filmSettings[] = {
+    // As the source.
+    {KMTVideoProperty::Width, L"0"},
+    {KMTVideoProperty::Height, L"0"},
+    {KMTVideoProperty::FrameRate, L"0"},
+    // Browsers and phones show interlaced pictures with combs.
+    {KMTVideoProperty::SignalType, L"SignalType.Progressive"},
+    {KMTVideoProperty::Deinterlacing, L"Deinterlacing.InterpolateAdaptive"},
+    {KMTVideoProperty::Resizing, L"Resizing.Bicubic"}, // sharper than a new profile has it
+    // A new profile leaves these tools of the encoder alone: its files are twice as large.
+    {KMTVideoProperty::BiPrediction, L"1"},
+    {KMTVideoProperty::MaxConsecutiveBFrames, L"3"},
+    {KMTVideoProperty::MaxReferenceFrames, L"3"},
+    {KMTVideoProperty::Cabac, L"1"},
+    {KMTVideoProperty::Deblocking, L"1"},
+    {KMTVideoProperty::WeightedPrediction, L"1"},
+    {KMTVideoProperty::EightTransformation, L"1"},
+    {KMTVideoProperty::PsychoVisualPicture, L"1"},
+    {KMTVideoProperty::PsychoVisualMacroBlock, L"1"},
+};
+
+const OutputType& FindOutputType(const std::wstring& output)
+{
+    const size_t dot = output.rfind(L'.');
+    const std::wstring extension = dot == std::wstring::npos ? L"" : output.substr(dot + 1);
+    std::wstring known;
+    for (const OutputType& type : outputTypes)
+    {
+        if (_wcsicmp(extension.c_str(), type.extension) == 0)
+            return type;
+        known += std::wstring(known.empty() ? L"" : L", ") + type.extension;
+    }
+    throw Failure{output + L": no format for this extension; known are " + known};
+}
+} // namespace
+
+CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const Arguments& arguments)
+{
+    CComPtr<IKMProfileFactoryGeneric> factory;
+    CComPtr<IKMTranscoderProfileGeneric> profile;
+    Check(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), L"the engine makes no profiles");
+    const OutputType& type = FindOutputType(arguments.output);
+    Check(factory->CreateProfile(CComBSTR(type.profileType), &profile), L"the engine has no such format");
+    if (type.encoderProfile)
+    {
+        SetProperty(profile, std::wstring(KMTGeneralProperty::KDProfileType) + L"=" + type.encoderProfile);
+        for (const auto& [name, value] : filmSettings)
+            SetProperty(profile, std::wstring(name) + L"=" + value);
+        if (type.codecs[0])
+        {
+            SetProperty(profile, std::wstring(KMTVideoProperty::Encoding) + L"=" + type.codecs[0]);
+            SetProperty(profile, std::wstring(KMTAudioProperty::Encoding) + L"=" + type.codecs[1]);
+        }
+    }
+    for (const std::wstring& setting : arguments.settings)
+    {
+        const std::wstring container = GetContainer(profile);
+        SetProperty(profile, setting);
+        if (!setting.starts_with(KMTGeneralProperty::KDProfileType) && GetContainer(profile) != container)
+            throw Failure{setting + L": not possible in " + arguments.output};
+    }
+    return profile;
+}

@@ -1,0 +1,100 @@
+#include "Properties.h"
+
+#include "Failure.h"
+
+#include <KMTProfileProperties.h>
+#include <comutils.h>
+
+namespace
+{
+std::wstring Text(CComVariant value)
+{
+    return SUCCEEDED(value.ChangeType(VT_BSTR)) && value.bstrVal ? value.bstrVal : L"";
+}
+
+// What a property can be set to, for the message about a refused value.
+std::wstring AllowedValues(IKMProfilePropertyContainer* properties, BSTR name, bool besideOtherSettings = false)
+{
+    CComPtr<IKMProfilePropertyValues> values;
+    CComBSTR kind;
+    const HRESULT hr = besideOtherSettings ? properties->GetEffectiveRestriction(name, &values)
+                                           : properties->GetSchemaRestriction(name, &values);
+    if (FAILED(hr) || FAILED(values->GetRestrictionType(&kind)))
+        return L"nothing";
+    if (kind == L"RestrictionType.Range")
+    {
+        CComVariant minimum, maximum;
+        values->GetMinimum(&minimum);
+        values->GetMaximum(&maximum);
+        return Text(minimum) + L" to " + Text(maximum);
+    }
+    std::wstring text;
+    CComPtr<IKMVariantList> list;
+    LONG count = 0;
+    if (kind == L"RestrictionType.List" && SUCCEEDED(values->GetValueList(&list)) && SUCCEEDED(list->GetCount(&count)))
+    {
+        for (LONG i = 0; i < count; ++i)
+        {
+            CComVariant value;
+            list->GetItem(i, &value);
+            text += (i ? L", " : L"") + Text(value);
+        }
+    }
+    return text.empty() ? L"any value of its type" : text;
+}
+} // namespace
+
+void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setting)
+{
+    const size_t equals = setting.find(L'=');
+    if (equals == std::wstring::npos)
+        throw Failure{L"--set takes PROPERTY=VALUE, not " + setting};
+    const CComBSTR name(setting.substr(0, equals));
+    CComPtr<IKMProfilePropertyContainer> sections[3];
+    profile->GetGeneralProperties(&sections[0]);
+    profile->GetVideoStreamProperties(0, &sections[1]);
+    profile->GetAudioStreamProperties(0, &sections[2]);
+    std::wstring known;
+    for (IKMProfilePropertyContainer* section : sections)
+    {
+        VARIANT_BOOL has = VARIANT_FALSE;
+        if (!section)
+            continue;
+        if (SUCCEEDED(section->HasProperty(name, &has)) && has)
+        {
+            CComBSTR type;
+            section->GetValueType(name, &type);
+            CComVariant value(setting.substr(equals + 1).c_str());
+            const VARTYPE wanted = type == L"ValueType.Int64" ? VT_I8 : type == L"ValueType.Double" ? VT_R8 : VT_BSTR;
+            VARIANT_BOOL readOnly = VARIANT_FALSE;
+            if (SUCCEEDED(section->IsReadOnly(name, &readOnly)) && readOnly)
+                throw Failure{name.Text() + L" can't be set"};
+            if (FAILED(value.ChangeType(wanted)) || FAILED(section->SetValue(name, value)))
+            {
+                // A value that only the other settings rule out is stored all the same.
+                CComVariant stored;
+                const bool ruledOut = SUCCEEDED(section->GetValue(name, &stored)) && Text(stored) == Text(value);
+                throw Failure{setting + L": not possible; allowed are " + AllowedValues(section, name, ruledOut)};
+            }
+            return;
+        }
+        LONG count = 0;
+        section->GetCount(&count);
+        for (LONG i = 0; i < count; ++i)
+        {
+            CComBSTR other;
+            section->GetName(i, &other);
+            known += L"\n  " + other.Text() + L": " + AllowedValues(section, other);
+        }
+    }
+    throw Failure{name.Text() + L": no such property; there are" + known};
+}
+
+std::wstring GetContainer(IKMTranscoderProfileGeneric* profile)
+{
+    CComPtr<IKMProfilePropertyContainer> general;
+    CComVariant value;
+    if (SUCCEEDED(profile->GetGeneralProperties(&general)))
+        general->GetValue(CComBSTR(KMTGeneralProperty::KDProfileType), &value);
+    return Text(value);
+}
