@@ -3,6 +3,8 @@
 #include "DirectShow/DeviceEnumerator.h"
 #include "DirectShow/Objects.h"
 
+#include <algorithm>
+
 namespace
 {
 const ClassRegistration registration({CLSID_FilterGraph,

@@ -8,7 +8,7 @@
 template <class T> CComPtr<CComObjectNoLock<T>> MakeObject()
 {
     CComObjectNoLock<T>* object = nullptr;
-    const HRESULT hr = CComObjectNoLock<T>::CreateInstance(&object);
+    const HRESULT hr = CComObjectNoLock<T>::Construct(&object);
     if (FAILED(hr))
         AtlThrow(hr);
     return object;

@@ -140,7 +140,7 @@ HRESULT CreateStreamReader(IStream* stream, IByteReader** out)
     if (!stream)
         return E_POINTER;
     CComObjectNoLock<StreamReader>* object = nullptr;
-    HRESULT hr = CComObjectNoLock<StreamReader>::CreateInstance(&object);
+    HRESULT hr = CComObjectNoLock<StreamReader>::Construct(&object);
     if (FAILED(hr))
         return hr;
     CComPtr<IByteReader> reader(object);

@@ -26,7 +26,7 @@ IoPtr OpenIo(std::unique_ptr<IoSource> source, bool writes, bool seekable)
     IoPtr io(avio_alloc_context(
         buffer, bufferSize, writes, state,
         [](void* opaque, uint8_t* data, int size) { return GetSource(opaque).Read(data, size); },
-        [](void* opaque, uint8_t* data, int size) { return GetSource(opaque).Write(data, size); },
+        [](void* opaque, Media::WrittenBytes data, int size) { return GetSource(opaque).Write(data, size); },
         [](void* opaque, int64_t offset, int whence) -> int64_t {
             IoSource& from = GetSource(opaque);
             if (whence & AVSEEK_SIZE)

@@ -66,7 +66,7 @@ REFERENCE_TIME MediaUnit::End() const
         return start;
     if (frame && frame->nb_samples > 0 && frame->sample_rate > 0)
         return start + av_rescale(frame->nb_samples, 10'000'000, frame->sample_rate);
-    const int64_t duration = frame ? frame->pkt_duration : packet->duration;
+    const int64_t duration = frame ? Media::Duration(*frame) : packet->duration;
     return duration > 0 ? start + ToMediaTime(duration, timeBase) : start;
 }
 size_t MediaUnit::Size() const
@@ -385,7 +385,7 @@ HRESULT GetSampleUnit(IMediaSample* sample, const CMediaType& type, MediaUnit* o
                 if (unit.frame)
                 {
                     unit.frame->pts = packet->pts != AV_NOPTS_VALUE ? packet->pts : packet->dts;
-                    unit.frame->pkt_duration = packet->duration;
+                    Media::Duration(*unit.frame) = packet->duration;
                 }
                 else
                     unit.packet.reset(av_packet_clone(packet));
@@ -410,7 +410,7 @@ HRESULT GetSampleUnit(IMediaSample* sample, const CMediaType& type, MediaUnit* o
         if (unit.frame)
         {
             unit.frame->pts = start;
-            unit.frame->pkt_duration = duration;
+            Media::Duration(*unit.frame) = duration;
         }
         else
         {

@@ -233,7 +233,7 @@ bool CSplitterOutput::State::Prepare(MediaUnit& unit, REFERENCE_TIME start, REFE
     else
     {
         shift(unit.frame->pts);
-        unit.frame->pkt_duration = av_rescale_q(unit.frame->pkt_duration, given, stream.timeBase);
+        Media::Duration(*unit.frame) = av_rescale_q(Media::Duration(*unit.frame), given, stream.timeBase);
         unit.frame->time_base = stream.timeBase;
     }
 

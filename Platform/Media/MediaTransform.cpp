@@ -341,7 +341,7 @@ static bool CutFrame(MediaUnit& unit, REFERENCE_TIME length)
     av_samples_copy(part->extended_data, frame.extended_data, 0, static_cast<int>(from), static_cast<int>(left),
                     frame.ch_layout.nb_channels, static_cast<AVSampleFormat>(frame.format));
     part->pts = frame.pts + av_rescale_q(from, samples, unit.timeBase);
-    part->pkt_duration = av_rescale_q(left, samples, unit.timeBase);
+    Media::Duration(*part) = av_rescale_q(left, samples, unit.timeBase);
     unit.frame = std::move(part);
     return true;
 }

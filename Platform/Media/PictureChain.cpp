@@ -368,7 +368,7 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
         const auto pixelFormat = static_cast<AVPixelFormat>(frame->format);
         const bool isFullRange = HasHiddenRange(pixelFormat, frame->color_range);
         // Also in a source that doesn't tell, or not yet: the first such picture changes what is done with all others.
-        const bool isInterlaced = frame->interlaced_frame || m_source.fieldOrder != AV_FIELD_PROGRESSIVE;
+        const bool isInterlaced = IsInterlaced(*frame) || m_source.fieldOrder != AV_FIELD_PROGRESSIVE;
         const bool isNew = frame->width != m_source.width || frame->height != m_source.height ||
                            pixelFormat != m_source.pixelFormat || isFullRange != m_source.isFullRange ||
                            av_cmp_q(aspect, m_source.pixelAspect) != 0 || av_cmp_q(timeBase, m_source.timeBase) != 0 ||
@@ -390,7 +390,7 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
             m_source = {pixelFormat, frame->width, frame->height, aspect, m_sourceRate, timeBase};
             m_source.isFullRange = isFullRange;
             if (isInterlaced)
-                m_source.fieldOrder = frame->interlaced_frame && !frame->top_field_first ? AV_FIELD_BB : AV_FIELD_TT;
+                m_source.fieldOrder = IsInterlaced(*frame) && !IsTopFieldFirst(*frame) ? AV_FIELD_BB : AV_FIELD_TT;
             PictureFormat result;
             m_graph = Build(m_steps, m_source, &result);
             // Whoever takes the pictures has settled on the size of the first ones.
@@ -406,15 +406,15 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
             return S_OK;
         }
         if (m_steps.deinterlace == KaDeinterlace_Blend && m_steps.isMarkedOnly && isInterlaced)
-            SetBlending(frame->interlaced_frame);
+            SetBlending(IsInterlaced(*frame));
         const FramePtr picture(av_frame_clone(frame));
         if (!picture)
             throw std::bad_alloc();
         if (picture->pts != AV_NOPTS_VALUE)
             picture->pts -= FromMediaTime(m_start, timeBase);
         if (picture->pts != AV_NOPTS_VALUE)
-            m_graph.end = picture->pts + (picture->pkt_duration > 0 || m_sourceRate.num <= 0
-                                              ? picture->pkt_duration
+            m_graph.end = picture->pts + (Duration(*picture) > 0 || m_sourceRate.num <= 0
+                                              ? Duration(*picture)
                                               : av_rescale_q(1, av_inv_q(m_sourceRate), timeBase));
         Check(av_buffersrc_add_frame(m_graph.source, picture.get()));
         return S_OK;

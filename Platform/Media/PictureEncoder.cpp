@@ -297,7 +297,7 @@ HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
                 picture->pts = m_count++;
             }
             picture->pict_type = AV_PICTURE_TYPE_NONE; // the encoder decides
-            picture->reordered_opaque = 0;             // some keep it for each picture, and lose it at a failure
+            ClearOpaque(*picture);                     // some keep it for each picture, and lose it at a failure
             picture->quality = m_codec->global_quality;
             if (m_statistics)
                 picture->quality = static_cast<int>(std::lround(m_statistics->Choose(picture->pts) * FF_QP2LAMBDA));

@@ -243,7 +243,7 @@ StreamFacts DescribeStream(const Input& input, const AVStream& stream, bool isIm
         if (facts.width > 0 && facts.height > 0)
             facts.aspect =
                 av_q2d(pixel.num > 0 && pixel.den > 0 ? pixel : AVRational{1, 1}) * facts.width / facts.height;
-        const int rotation = GetRotation(av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, nullptr));
+        const int rotation = GetRotation(FindSideData(stream, AV_PKT_DATA_DISPLAYMATRIX));
         if (rotation % 180 != 0 && facts.aspect > 0)
         {
             std::swap(facts.width, facts.height);

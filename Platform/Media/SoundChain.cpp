@@ -273,7 +273,7 @@ void SoundChain::Collect(FramePtr frame)
 {
     if (!m_frameSize || (frame->nb_samples == m_frameSize && (!m_fifo || !av_audio_fifo_size(m_fifo.get()))))
     {
-        frame->pkt_duration = frame->nb_samples;
+        Duration(*frame) = frame->nb_samples;
         m_ready.push_back(std::move(frame));
         return;
     }
@@ -298,7 +298,7 @@ void SoundChain::Emit(int samples)
     Check(av_channel_layout_copy(&frame->ch_layout, &layout));
     Check(av_frame_get_buffer(frame.get(), 0));
     frame->pts = m_next - av_audio_fifo_size(m_fifo.get());
-    frame->pkt_duration = samples;
+    Duration(*frame) = samples;
     Check(av_audio_fifo_read(m_fifo.get(), reinterpret_cast<void**>(frame->extended_data), samples));
     m_ready.push_back(std::move(frame));
 }

@@ -41,7 +41,7 @@ template <class Distance> int FindNearest(const int* values, int wanted, Distanc
 // Rather a higher rate than a lower one: nothing gets lost.
 int ChooseSampleRate(const AVCodec& codec, int wanted)
 {
-    return FindNearest(codec.supported_samplerates, wanted,
+    return FindNearest(GetSampleRates(codec), wanted,
                        [](int value, int target) { return value >= target ? value - target : (target - value) * 16; });
 }
 
@@ -50,10 +50,11 @@ void ChooseLayout(const AVCodec& codec, int channels, uint64_t mask, AVChannelLa
 {
     if (!mask || av_channel_layout_from_mask(out, mask) < 0 || out->nb_channels != channels)
         av_channel_layout_default(out, channels);
-    if (!codec.ch_layouts)
+    const AVChannelLayout* const layouts = GetLayouts(codec);
+    if (!layouts)
         return;
     const AVChannelLayout* best = nullptr;
-    for (const AVChannelLayout* layout = codec.ch_layouts; layout->nb_channels; ++layout)
+    for (const AVChannelLayout* layout = layouts; layout->nb_channels; ++layout)
     {
         if (av_channel_layout_compare(layout, out) == 0)
             return;
@@ -61,7 +62,7 @@ void ChooseLayout(const AVCodec& codec, int channels, uint64_t mask, AVChannelLa
             best = layout;
     }
     av_channel_layout_uninit(out);
-    Check(av_channel_layout_copy(out, best ? best : codec.ch_layouts));
+    Check(av_channel_layout_copy(out, best ? best : layouts));
 }
 
 // The same depth, else the next larger one, else the largest there is.
@@ -69,7 +70,7 @@ AVSampleFormat ChooseSampleFormat(const AVCodec& codec, AVSampleFormat wanted)
 {
     const int size = av_get_bytes_per_sample(wanted);
     AVSampleFormat best = AV_SAMPLE_FMT_NONE;
-    for (const AVSampleFormat* format = codec.sample_fmts; format && *format != AV_SAMPLE_FMT_NONE; ++format)
+    for (const AVSampleFormat* format = GetSampleFormats(codec); format && *format != AV_SAMPLE_FMT_NONE; ++format)
     {
         if (av_get_packed_sample_fmt(*format) == av_get_packed_sample_fmt(wanted))
             return *format;

@@ -5,14 +5,10 @@
 // ordinary bytes in it.
 #pragma once
 
+#include "Media/LibraryVersions.h"
+
 #include <KavoFilters.h>
 #include <streams.h>
-
-extern "C"
-{
-#include <libavcodec/avcodec.h>
-#include <libavformat/avio.h>
-}
 
 // ---------------------------------------------------------------------------------------------- what flows in samples
 struct AvDeleter

@@ -159,7 +159,7 @@ public:
 HRESULT CreateTableFactory(const ClassEntry& entry, REFIID id, void** out)
 {
     CComObjectNoLock<TableFactory>* factory = nullptr;
-    const HRESULT hr = CComObjectNoLock<TableFactory>::CreateInstance(&factory);
+    const HRESULT hr = CComObjectNoLock<TableFactory>::Construct(&factory);
     if (FAILED(hr))
         return hr;
     const CComPtr<IUnknown> holder(static_cast<IClassFactory*>(factory));
@@ -298,7 +298,7 @@ template <class T> CComObjectNoLock<T>* Singleton()
 {
     static CComObjectNoLock<T>* const single = [] {
         CComObjectNoLock<T>* object = nullptr;
-        if (SUCCEEDED(CComObjectNoLock<T>::CreateInstance(&object)))
+        if (SUCCEEDED(CComObjectNoLock<T>::Construct(&object)))
             object->AddRef();
         return object;
     }();
@@ -370,7 +370,7 @@ HRESULT CreateTextMoniker(std::wstring name, IMoniker** out)
         return E_POINTER;
     *out = nullptr;
     CComObjectNoLock<TextMoniker>* moniker = nullptr;
-    const HRESULT hr = CComObjectNoLock<TextMoniker>::CreateInstance(&moniker);
+    const HRESULT hr = CComObjectNoLock<TextMoniker>::Construct(&moniker);
     if (FAILED(hr))
         return hr;
     moniker->m_name = std::move(name);

@@ -138,7 +138,7 @@ public:
     static HRESULT Create(std::shared_ptr<Storage> storage, ULONGLONG position, IStream** out)
     {
         CComObjectNoLock<StorageStream>* stream = nullptr;
-        const HRESULT hr = CComObjectNoLock<StorageStream>::CreateInstance(&stream);
+        const HRESULT hr = CComObjectNoLock<StorageStream>::Construct(&stream);
         if (FAILED(hr))
             return hr;
         stream->m_storage = std::move(storage);

@@ -545,7 +545,7 @@ private:
 template <class Object> HRESULT CreateNodeObject(const std::shared_ptr<Tree>& tree, Node* node, REFIID id, void** out)
 {
     CComObjectNoLock<Object>* object = nullptr;
-    const HRESULT hr = CComObjectNoLock<Object>::CreateInstance(&object);
+    const HRESULT hr = CComObjectNoLock<Object>::Construct(&object);
     if (FAILED(hr))
         return hr;
     const CComPtr<INodeAccess> holder(object);

@@ -193,10 +193,7 @@ public:
     template <class T> HRESULT QueryInterface(T** out) { return QueryInterface(T::iid, reinterpret_cast<void**>(out)); }
 
     // A new object with count 0; its FinalConstruct runs under a reference and can refuse it.
-    static HRESULT CreateInstance(AtlObject** out) { return Create<AtlObject>(out); }
-
-protected:
-    template <class Self> static HRESULT Create(Self** out)
+    template <class Self> static HRESULT Construct(Self** out)
     {
         if (!out)
             return E_POINTER;
@@ -230,17 +227,12 @@ private:
 template <class Base> class CComObject : public AtlObject<Base, true>
 {
 public:
-    static HRESULT CreateInstance(CComObject** out) { return AtlObject<Base, true>::template Create<CComObject>(out); }
+    static HRESULT CreateInstance(CComObject** out) { return CComObject::Construct(out); }
 };
 
 // For process-wide objects and those of the platform layer: doesn't count for the module.
 template <class Base> class CComObjectNoLock : public AtlObject<Base, false>
 {
-public:
-    static HRESULT CreateInstance(CComObjectNoLock** out)
-    {
-        return AtlObject<Base, false>::template Create<CComObjectNoLock>(out);
-    }
 };
 
 // The part of an aggregate: interfaces go to the outer object, the inner IUnknown to this one.
@@ -333,7 +325,7 @@ template <class Object> struct CComCreator
         if constexpr (requires { Object::CreateInstance(static_cast<IUnknown*>(outer), &object); })
             hr = Object::CreateInstance(static_cast<IUnknown*>(outer), &object);
         else
-            hr = Object::CreateInstance(&object);
+            hr = Object::Construct(&object);
         if (FAILED(hr))
             return hr;
         object->AddRef();
@@ -398,7 +390,7 @@ template <class Factory> struct CComClassFactoryCreator
             return E_POINTER;
         *out = nullptr;
         CComObjectNoLock<Factory>* factory = nullptr;
-        HRESULT hr = CComObjectNoLock<Factory>::CreateInstance(&factory);
+        HRESULT hr = CComObjectNoLock<Factory>::Construct(&factory);
         if (FAILED(hr))
             return hr;
         factory->AddRef();

@@ -154,7 +154,7 @@ private:
         picture.width = frame.width;
         picture.height = frame.height;
         picture.type = av_get_picture_type_char(frame.pict_type);
-        picture.isInterlaced = frame.interlaced_frame;
+        picture.isInterlaced = Media::IsInterlaced(frame);
         picture.rgb.resize(static_cast<size_t>(frame.width * frame.height * 3));
         matrix = frame.colorspace;
         const AVRational pixel = frame.sample_aspect_ratio;

@@ -79,7 +79,7 @@ public:
     {
         // Loggers keep their service for good, so it must not count for the module.
         CComObjectNoLock<RecordingService>* made = nullptr;
-        EXPECT_EQ(CComObjectNoLock<RecordingService>::CreateInstance(&made), S_OK);
+        EXPECT_EQ(CComObjectNoLock<RecordingService>::Construct(&made), S_OK);
         service = made;
         CComPtr<IMoniker> name;
         EXPECT_EQ(GetRunningObjectTable(0, &m_table), S_OK);

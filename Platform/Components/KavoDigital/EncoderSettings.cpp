@@ -42,7 +42,7 @@ constexpr FeatureRow Features[] = {
 };
 } // namespace
 
-const PictureCodec& FindPictureCodec(const std::string& name)
+const PictureCodec& FindPictureCodec(std::string_view name)
 {
     const auto* const row = std::ranges::find(PictureCodecs, name, &PictureCodec::name);
     if (row == std::end(PictureCodecs))

@@ -36,7 +36,7 @@ struct PictureCodec
     AVCodecID codec;
     const char* prefix; // of its keys
 };
-const PictureCodec& FindPictureCodec(const std::string& name); // AtlThrow: unknown
+const PictureCodec& FindPictureCodec(std::string_view name); // AtlThrow: unknown
 void ReadEncoderSettings(const PictureCodec& codec, const SettingsGroup& group, KDRateControlMode mode,
                          Media::PictureEncoderSettings& encoder);
 } // namespace Encoder

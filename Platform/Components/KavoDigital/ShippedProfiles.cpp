@@ -193,7 +193,7 @@ const ShippedProfile Shipped[] = {
     {"{70000003-E965-440D-9C3E-E04704629F99}"_guid, L"FLV", "flv", {"avc"}, {"aac", "mp3"}, 0, Usual, 1, RatesFlvMp3},
 };
 
-const VideoCodec& FindVideoCodec(const std::string& name)
+const VideoCodec& FindVideoCodec(std::string_view name)
 {
     return *std::ranges::find(VideoCodecs, name, &VideoCodec::name);
 }

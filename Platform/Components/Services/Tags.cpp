@@ -27,6 +27,10 @@ namespace Services
 {
 namespace
 {
+// The type of the place at which TagLib inserts and removes: signed since its version 2.
+template <class T> T GetStartType(void (TagLib::IOStream::*)(T, size_t));
+using Start = decltype(GetStartType(&TagLib::IOStream::removeBlock));
+
 // A stream as TagLib wants it. TagLib doesn't hear of failures: the first one is kept, and nothing is written behind
 // it.
 class StreamFile : public TagLib::IOStream
@@ -64,13 +68,13 @@ public:
         Write(m_position, data.data(), data.size());
         m_position += data.size();
     }
-    void insert(const TagLib::ByteVector& data, unsigned long start, unsigned long replaced) override
+    void insert(const TagLib::ByteVector& data, Start start, unsigned long replaced) override
     {
         MoveRest(static_cast<long>(start + replaced), static_cast<long>(start + data.size()));
         m_position = static_cast<long>(start);
         writeBlock(data);
     }
-    void removeBlock(unsigned long start, unsigned long size) override
+    void removeBlock(Start start, unsigned long size) override
     {
         MoveRest(static_cast<long>(start + size), static_cast<long>(start));
     }
@@ -193,7 +197,7 @@ bool Save(TagLib::File& file)
         return mpeg->save(MPEG::File::AllTags, File::StripNone, GetVersion(mpeg->ID3v2Tag(), mpeg->hasID3v2Tag()),
                           File::DoNotDuplicate);
     if (const auto wave = dynamic_cast<RIFF::WAV::File*>(&file))
-        return wave->save(RIFF::WAV::File::AllTags, File::StripNone, GetVersion(wave->tag(), wave->hasID3v2Tag()));
+        return wave->save(RIFF::WAV::File::AllTags, File::StripNone, GetVersion(wave->ID3v2Tag(), wave->hasID3v2Tag()));
     if (const auto aiff = dynamic_cast<RIFF::AIFF::File*>(&file))
         return aiff->save(GetVersion(aiff->tag(), aiff->hasID3v2Tag()));
     return file.save();

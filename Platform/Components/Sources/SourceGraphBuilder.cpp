@@ -53,7 +53,7 @@ public:
         *out = nullptr;
         return Guarded([&] {
             CComObjectNoLock<PinList>* copy = nullptr;
-            const HRESULT hr = CComObjectNoLock<PinList>::CreateInstance(&copy);
+            const HRESULT hr = CComObjectNoLock<PinList>::Construct(&copy);
             if (FAILED(hr))
                 return hr;
             CComPtr<IEnumPins> owner(copy);
@@ -162,7 +162,7 @@ public:
             return E_UNEXPECTED;
         return Guarded([&] {
             CComObjectNoLock<PinList>* list = nullptr;
-            HRESULT hr = CComObjectNoLock<PinList>::CreateInstance(&list);
+            HRESULT hr = CComObjectNoLock<PinList>::Construct(&list);
             if (FAILED(hr))
                 return hr;
             CComPtr<IEnumPins> result(list);

@@ -151,7 +151,7 @@ protected:
         }
         else if (hasNext)
             frame->pts = m_next;
-        frame->pkt_duration = frame->nb_samples;
+        Duration(*frame) = frame->nb_samples;
         m_rate = frame->sample_rate;
         m_next = frame->pts == AV_NOPTS_VALUE ? AV_NOPTS_VALUE : frame->pts + frame->nb_samples;
         return Deliver(std::move(frame), samples);
@@ -270,12 +270,12 @@ protected:
         // Some containers give times to a part of the pictures only, bare streams to none.
         if (frame->pts == AV_NOPTS_VALUE)
             frame->pts = m_next == AV_NOPTS_VALUE ? 0 : m_next;
-        if (frame->pkt_duration <= 0 && m_frameRate.num > 0 && m_frameRate.den > 0)
-            frame->pkt_duration = av_rescale_q(1, av_inv_q(m_frameRate), timeBase);
+        if (Duration(*frame) <= 0 && m_frameRate.num > 0 && m_frameRate.den > 0)
+            Duration(*frame) = av_rescale_q(1, av_inv_q(m_frameRate), timeBase);
         if (!m_held.empty() && frame->pts < m_held.front()->pts)
         {
             for (const FramePtr& held : m_held)
-                held->pts = std::exchange(m_next, m_next + held->pkt_duration);
+                held->pts = std::exchange(m_next, m_next + Duration(*held));
             const HRESULT hr = ShowHeld(timeBase);
             if (hr != S_OK)
                 return hr;
@@ -298,7 +298,7 @@ protected:
     HRESULT Show(FramePtr frame, AVRational timeBase)
     {
         m_heldBase = timeBase;
-        m_next = frame->pts + frame->pkt_duration;
+        m_next = frame->pts + Duration(*frame);
         // The container's word on the aspect counts, until the pictures change theirs.
         if (!m_chain)
             m_firstAspect = frame->sample_aspect_ratio;

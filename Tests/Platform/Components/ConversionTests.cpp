@@ -370,7 +370,7 @@ TEST(LpcmSource, ReadsSequencesAndRawFiles)
         else
         {
             CComObjectNoLock<CountingSequence>* sequence = nullptr;
-            ASSERT_EQ(CComObjectNoLock<CountingSequence>::CreateInstance(&sequence), S_OK);
+            ASSERT_EQ(CComObjectNoLock<CountingSequence>::Construct(&sequence), S_OK);
             ASSERT_EQ(CComQIPtr<IKMLpcmSourceSequence>(source)->SetSequence(sequence), S_OK);
         }
         const CComQIPtr<IKMLpcmSourceFormat> format(source);

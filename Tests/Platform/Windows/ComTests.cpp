@@ -171,7 +171,7 @@ TEST(Classes, AreFoundInOrder)
         }
     };
     CComObjectNoLock<CRefusingFactory>* factory = nullptr;
-    ASSERT_EQ(CComObjectNoLock<CRefusingFactory>::CreateInstance(&factory), S_OK);
+    ASSERT_EQ(CComObjectNoLock<CRefusingFactory>::Construct(&factory), S_OK);
     const CComPtr<IClassFactory> holder(factory);
     for (const DWORD flags : {REGCLS_SINGLEUSE, REGCLS_MULTIPLEUSE})
     {
