@@ -1,4 +1,5 @@
 // MPEG-1 and MPEG-2 with their disc formats, and the recompilation of DVDs.
+#include "KMTTranscoder/ProfileSchema/MpegFormats.h"
 #include "KMTTranscoder/ProfileSchema/ProfileDefinitions.h"
 
 #include <KMTProfileProperties.h>
@@ -28,43 +29,22 @@ constexpr wchar_t Lpcm[] = L"Encoding.Audio.Lpcm";
 constexpr wchar_t PassThroughDisabled[] = L"PassThrough.Disabled";
 constexpr wchar_t PassThroughEnabled[] = L"PassThrough.Enabled";
 
-// Frame rates that a format takes.
-enum FrameRates
+constexpr KDxStreamFormats Standards[] = {KDX_FORMAT_PAL, KDX_FORMAT_NTSC};
+
+KDxStreamTypes TypeOf(const wchar_t* encoding)
 {
-    Film25, // 24 Hz and the rates of 50 Hz countries
-    Film30, // the rates of 60 Hz countries
-    Pal,
-    Ntsc,
-};
-ProfilePropertyRestriction MakeFrameRateList(FrameRates rates)
-{
-    switch (rates)
-    {
-    case Film25:
-        return MakeList({24.0, 25.0, 50.0});
-    case Film30:
-        return MakeList({23.97, 29.97, 30.0, 59.94, 60.0});
-    case Pal:
-        return MakeList({25.0});
-    case Ntsc:
-        return MakeList({29.97});
-    }
-    return MakeEmptyList();
+    return Dictionary::CKMTDictionary<KDxStreamTypes>::Lookup(encoding);
 }
 
-std::set<LONG> MultiplesOf16(LONG maximum)
+// The frame rates of 50 Hz countries with 24 Hz, or those of 60 Hz countries; a DVD has one of each.
+ProfilePropertyRestriction MakeFrameRateList(const wchar_t* encoding, KDxStreamFormats standard)
 {
-    std::set<LONG> values;
-    for (LONG value = 0; value <= maximum; value += 16)
-        values.insert(value);
-    return values;
+    if (TypeOf(encoding) == KDX_TYPE_DVD)
+        return MakeList({standard == KDX_FORMAT_PAL ? 25.0 : 29.97});
+    return standard == KDX_FORMAT_PAL ? MakeList({24.0, 25.0, 50.0}) : MakeList({23.97, 29.97, 30.0, 59.94, 60.0});
 }
 
 // ---------------------------------------------------------------------------------------------------------- picture
-struct Size
-{
-    LONG width, height;
-};
 struct Aspect
 {
     LONG x, y;
@@ -72,70 +52,44 @@ struct Aspect
 // 0:0 and -1:-1 leave the aspect ratio open.
 constexpr Aspect OpenAspects[] = {{0, 0}, {-1, -1}};
 
-void AddSizeRules(RuleList& rules)
+std::vector<Aspect> GetAspects(KDxStreamTypes type, LONG width)
 {
-    const struct
-    {
-        const wchar_t* encoding;
-        FrameRates rates;
-        std::vector<Aspect> aspects;
-        std::vector<Size> sizes;
-    } formats[] = {
-        {Vcd, Film25, {{4, 3}}, {{352, 288}}},
-        {Vcd, Film30, {{4, 3}}, {{352, 240}}},
-        {Svcd, Film25, {{4, 3}, {16, 9}}, {{480, 576}}},
-        {Svcd, Film30, {{4, 3}, {16, 9}}, {{480, 480}}},
-        {Dvd, Pal, {{4, 3}, {16, 9}}, {{720, 576}, {704, 576}, {352, 576}, {352, 288}}},
-        {Dvd, Ntsc, {{4, 3}, {16, 9}}, {{720, 480}, {704, 480}, {352, 480}, {352, 240}}},
-        {HdDvd, Film25, {{16, 9}}, {{1920, 1080}, {1440, 1080}, {1280, 1080}, {960, 1080}}},
-        {HdDvd, Film25, {{4, 3}, {16, 9}}, {{720, 576}, {704, 576}, {544, 576}, {480, 576}, {352, 576}}},
-        {HdDvd, Film30, {{16, 9}}, {{1920, 1080}, {1440, 1080}, {1280, 1080}, {960, 1080}}},
-        {HdDvd, Film30, {{4, 3}, {16, 9}}, {{720, 480}, {704, 480}, {544, 480}, {480, 480}, {352, 480}}},
-        {BdHdmv, Film25, {{16, 9}}, {{1920, 1080}}},
-        {BdHdmv, Film25, {{4, 3}, {16, 9}}, {{720, 576}}},
-        {BdHdmv, Film30, {{16, 9}}, {{1920, 1080}}},
-        {BdHdmv, Film30, {{4, 3}, {16, 9}}, {{720, 480}}},
-        {BdSesf, Film25, {{16, 9}}, {{1920, 1080}, {1440, 1080}, {1280, 1080}, {960, 1080}}},
-        {BdSesf, Film25, {{4, 3}, {16, 9}}, {{720, 576}, {704, 576}, {544, 576}, {480, 576}, {352, 576}, {352, 288}}},
-        {BdSesf, Film30, {{16, 9}}, {{1920, 1080}, {1440, 1080}, {1280, 1080}, {960, 1080}}},
-        {BdSesf, Film30, {{4, 3}, {16, 9}}, {{720, 480}, {704, 480}, {544, 480}, {480, 480}, {352, 480}, {352, 240}}},
-        {BdCsesf, Film25, {{4, 3}, {16, 9}}, {{720, 576}, {704, 576}, {544, 576}, {480, 576}, {352, 576}}},
-        {BdCsesf, Film30, {{4, 3}, {16, 9}}, {{720, 480}, {704, 480}, {544, 480}, {480, 480}, {352, 480}}},
-    };
-    for (const auto& format : formats)
-    {
-        std::vector<Aspect> aspects = format.aspects;
-        aspects.insert(aspects.end(), std::begin(OpenAspects), std::end(OpenAspects));
-        for (const Size& size : format.sizes)
-            for (const Aspect& aspect : aspects)
-                for (const Size& allowed : {size, Size{0, 0}}) // 0 x 0: the source's
-                    AddRule(rules, {{Video::Encoding, MakeList({format.encoding})},
-                                    {Video::FrameRate, MakeFrameRateList(format.rates)},
-                                    {Video::Width, MakeList({allowed.width})},
-                                    {Video::Height, MakeList({allowed.height})},
-                                    {Video::AspectRatioX, MakeList({aspect.x})},
-                                    {Video::AspectRatioY, MakeList({aspect.y})}});
-    }
+    std::vector<Aspect> aspects;
+    for (const KDxAspectRatio ratio : GetMpegAspectRatios(type, width))
+        aspects.push_back(ratio == KDX_ASPECT_RATIO_4_3 ? Aspect{4, 3} : Aspect{16, 9});
+    aspects.insert(aspects.end(), std::begin(OpenAspects), std::end(OpenAspects));
+    return aspects;
+}
+
+void AddSizeRules(RuleList& rules, const wchar_t* encoding, KDxStreamFormats standard)
+{
+    for (const MpegSize& size : GetMpegDiscSizes(TypeOf(encoding), standard))
+        for (const Aspect& aspect : GetAspects(TypeOf(encoding), size.width))
+            for (const MpegSize& allowed : {size, MpegSize{0, 0}}) // 0 x 0: the source's
+                AddRule(rules, {{Video::Encoding, MakeList({encoding})},
+                                {Video::FrameRate, MakeFrameRateList(encoding, standard)},
+                                {Video::Width, MakeList({allowed.width})},
+                                {Video::Height, MakeList({allowed.height})},
+                                {Video::AspectRatioX, MakeList({aspect.x})},
+                                {Video::AspectRatioY, MakeList({aspect.y})}});
 }
 
 void AddGopRules(RuleList& rules)
 {
-    const ProfilePropertyRestriction dvd = MakeList({Dvd});
-    const ProfilePropertyRestriction common = MakeList({Mpeg1, Mpeg2, Vcd, Svcd, HdDvd});
-    const ProfilePropertyRestriction bluRay = MakeList({BdHdmv, BdSesf, BdCsesf});
-    const struct
-    {
-        const ProfilePropertyRestriction& encodings;
-        FrameRates rates;
-        LONG minimum, maximum;
-    } limits[] = {
-        {dvd, Pal, 10, 15},       {common, Film25, 10, 15}, {dvd, Ntsc, 12, 18},
-        {common, Film30, 12, 18}, {bluRay, Film25, 10, 12}, {bluRay, Film30, 12, 15},
+    // The encodings of a rule have the same limits.
+    const auto add = [&rules](std::initializer_list<const wchar_t*> encodings, KDxStreamFormats standard) {
+        const wchar_t* const first = *encodings.begin();
+        AddRule(rules, {{Video::Encoding, MakeListFromSet(first, encodings)},
+                        {Video::FrameRate, MakeFrameRateList(first, standard)},
+                        {Video::MaxGopSize, MakeRange(12, GetMpegGopRange(TypeOf(first), standard))}});
     };
-    for (const auto& limit : limits)
-        AddRule(rules, {{Video::Encoding, limit.encodings},
-                        {Video::FrameRate, MakeFrameRateList(limit.rates)},
-                        {Video::MaxGopSize, MakeRange(12, limit.minimum, limit.maximum, 1)}});
+    for (const KDxStreamFormats standard : Standards)
+    {
+        add({Dvd}, standard);
+        add({Mpeg1, Mpeg2, Vcd, Svcd, HdDvd}, standard);
+    }
+    for (const KDxStreamFormats standard : Standards)
+        add({BdHdmv, BdSesf, BdCsesf}, standard);
 }
 
 void AddBitrateRules(RuleList& rules)
@@ -164,74 +118,62 @@ void AddBitrateRules(RuleList& rules)
 }
 
 // ------------------------------------------------------------------------------------------------------------ sound
-void AddAudioRules(ProfileDefinition& mpeg)
+// With the frame rates of 60 Hz countries there is MPEG sound only where nothing else is allowed.
+std::vector<const wchar_t*> GetAudioEncodings(KDxStreamTypes type, KDxStreamFormats standard)
 {
-    const struct
+    std::vector<const wchar_t*> encodings;
+    for (const wchar_t* encoding : {MpegAudio, Lpcm, Ac3})
     {
-        const wchar_t* videoEncoding;
-        FrameRates rates;
-        std::vector<const wchar_t*> audioEncodings;
-    } formats[] = {
-        {Mpeg1, Film25, {MpegAudio}},
-        {Mpeg1, Film30, {MpegAudio}},
-        {Vcd, Film25, {MpegAudio}},
-        {Vcd, Film30, {MpegAudio}},
-        {Svcd, Film25, {MpegAudio}},
-        {Svcd, Film30, {MpegAudio}},
-        {HdDvd, Film25, {Lpcm, Ac3}},
-        {HdDvd, Film30, {Lpcm, Ac3}},
-        {BdHdmv, Film25, {Lpcm, Ac3}},
-        {BdHdmv, Film30, {Lpcm, Ac3}},
-        {Mpeg2, Film25, {MpegAudio, Lpcm, Ac3}},
-        {Mpeg2, Film30, {Lpcm, Ac3}},
-        {Dvd, Pal, {MpegAudio, Lpcm, Ac3}},
-        {Dvd, Ntsc, {Lpcm, Ac3}},
-        {BdSesf, Film25, {MpegAudio, Lpcm, Ac3}},
-        {BdSesf, Film30, {Lpcm, Ac3}},
-        {BdCsesf, Film25, {MpegAudio, Lpcm, Ac3}},
-        {BdCsesf, Film30, {Lpcm, Ac3}},
-    };
+        if (IsMpegAudioCodingAllowed(type, Dictionary::CKMTDictionary<KDxAudioCodingTypes>::Lookup(encoding)))
+            encodings.push_back(encoding);
+    }
+    if (standard == KDX_FORMAT_NTSC && encodings.size() > 1)
+        std::erase(encodings, &MpegAudio[0]);
+    return encodings;
+}
+
+void AddAudioRules(ProfileDefinition& mpeg, const wchar_t* videoEncoding, KDxStreamFormats standard)
+{
     const ProfilePropertyRestriction none = MakeEmptyList();
     const ProfilePropertyRestriction sampleRate48 = MakeList({48000});
     const auto& all = mpeg.descriptions;
 
-    for (const auto& format : formats)
-        for (const wchar_t* audioEncoding : format.audioEncodings)
+    for (const wchar_t* audioEncoding : GetAudioEncodings(TypeOf(videoEncoding), standard))
+    {
+        const auto add = [&](const wchar_t* passThrough, std::initializer_list<RuleEntry> entries) {
+            Rule rule = {{Video::Encoding, MakeList({videoEncoding})},
+                         {Video::FrameRate, MakeFrameRateList(videoEncoding, standard)},
+                         {Audio::PassThrough, MakeList({passThrough})},
+                         {Audio::Encoding, MakeList({audioEncoding})}};
+            rule.insert(rule.end(), entries);
+            AddRule(mpeg.rules, rule);
+        };
+        // Copied sound stays as it is.
+        add(PassThroughEnabled, {{Audio::BitsPerSample, none}});
+        add(PassThroughEnabled, {{Audio::SampleRate, none}});
+        add(PassThroughEnabled, {{Audio::Channels, none}, {Audio::Bitrate, none}});
+        if (audioEncoding == MpegAudio)
         {
-            const auto add = [&](const wchar_t* passThrough, std::initializer_list<RuleEntry> entries) {
-                Rule rule = {{Video::Encoding, MakeList({format.videoEncoding})},
-                             {Video::FrameRate, MakeFrameRateList(format.rates)},
-                             {Audio::PassThrough, MakeList({passThrough})},
-                             {Audio::Encoding, MakeList({audioEncoding})}};
-                rule.insert(rule.end(), entries);
-                AddRule(mpeg.rules, rule);
-            };
-            // Copied sound stays as it is.
-            add(PassThroughEnabled, {{Audio::BitsPerSample, none}});
-            add(PassThroughEnabled, {{Audio::SampleRate, none}});
-            add(PassThroughEnabled, {{Audio::Channels, none}, {Audio::Bitrate, none}});
-            if (audioEncoding == MpegAudio)
-            {
-                add(PassThroughDisabled, {{Audio::BitsPerSample, MakeList({16})}});
-                add(PassThroughDisabled, {{Audio::SampleRate, all.at(Audio::SampleRate)}});
-                add(PassThroughDisabled, {{Audio::Channels, MakeList({2})}, {Audio::Bitrate, all.at(Audio::Bitrate)}});
-                add(PassThroughDisabled, {{Audio::Channels, MakeList({1})},
-                                          {Audio::Bitrate, MakeList({192000, 32000, 48000, 56000, 64000, 80000, 96000,
-                                                                     112000, 128000, 160000})}});
-            }
-            else if (audioEncoding == Ac3)
-            {
-                add(PassThroughDisabled, {{Audio::BitsPerSample, all.at(Audio::BitsPerSample)}});
-                add(PassThroughDisabled, {{Audio::SampleRate, sampleRate48}});
-                add(PassThroughDisabled, {{Audio::Channels, all.at(Audio::Channels)}, {Audio::Bitrate, none}});
-            }
-            else
-            {
-                add(PassThroughDisabled, {{Audio::BitsPerSample, MakeList({16})}});
-                add(PassThroughDisabled, {{Audio::SampleRate, sampleRate48}});
-                add(PassThroughDisabled, {{Audio::Channels, MakeList({2})}, {Audio::Bitrate, none}});
-            }
+            add(PassThroughDisabled, {{Audio::BitsPerSample, MakeList({16})}});
+            add(PassThroughDisabled, {{Audio::SampleRate, all.at(Audio::SampleRate)}});
+            add(PassThroughDisabled, {{Audio::Channels, MakeList({2})}, {Audio::Bitrate, all.at(Audio::Bitrate)}});
+            add(PassThroughDisabled, {{Audio::Channels, MakeList({1})},
+                                      {Audio::Bitrate, MakeList({192000, 32000, 48000, 56000, 64000, 80000, 96000,
+                                                                 112000, 128000, 160000})}});
         }
+        else if (audioEncoding == Ac3)
+        {
+            add(PassThroughDisabled, {{Audio::BitsPerSample, all.at(Audio::BitsPerSample)}});
+            add(PassThroughDisabled, {{Audio::SampleRate, sampleRate48}});
+            add(PassThroughDisabled, {{Audio::Channels, all.at(Audio::Channels)}, {Audio::Bitrate, none}});
+        }
+        else
+        {
+            add(PassThroughDisabled, {{Audio::BitsPerSample, MakeList({16})}});
+            add(PassThroughDisabled, {{Audio::SampleRate, sampleRate48}});
+            add(PassThroughDisabled, {{Audio::Channels, MakeList({2})}, {Audio::Bitrate, none}});
+        }
+    }
 }
 } // namespace
 
@@ -242,13 +184,13 @@ ProfilePropertyRestriction GetPassThroughDescription()
 
 PropertyDescriptions GetPictureProperties()
 {
-    const ProfilePropertyRestriction correction = MakeRange(0, -256, 256, 1);
+    const ProfilePropertyRestriction correction = MakeRange(0, ColorCorrectionRange);
     const ProfilePropertyRestriction flag = MakeList({0, -1}); // -1: on
     return {
         {Video::Contrast, correction},
         {Video::Luminance, correction},
         {Video::Saturation, correction},
-        {Video::DenoiseStrength, MakeRange(50, 0, 100, 1)},
+        {Video::DenoiseStrength, MakeRange(50, DenoiseStrengthRange)},
         {Video::SignalType, MakeList({L"SignalType.PassThrough", L"SignalType.Progressive", L"SignalType.TopFieldFirst",
                                       L"SignalType.BottomFieldFirst"})},
         {Video::Deinterlacing, MakeList({L"Deinterlacing.Blend", L"Deinterlacing.Weave",
@@ -270,9 +212,9 @@ PropertyDescriptions GetPictureProperties()
 
 ProfileDefinition ProfileMpeg()
 {
-    const std::set<LONG> widths = MultiplesOf16(2048);
-    std::set<LONG> heights = widths;
-    heights.insert(1080);
+    const std::vector<LONG> widths = GetMpegFreeSizes();
+    std::vector<LONG> heights = widths;
+    heights.push_back(1080);
     ProfileDefinition mpeg = {
         .defaultStreams = {StreamKind_Video, StreamKind_Audio},
         .descriptions = {
@@ -300,8 +242,10 @@ ProfileDefinition ProfileMpeg()
     mpeg.descriptions.merge(GetPictureProperties());
     mpeg.descriptions.merge(GetMixingProperties());
 
-    AddSizeRules(mpeg.rules);
-    for (const Aspect& aspect : {Aspect{4, 3}, Aspect{16, 9}, OpenAspects[0], OpenAspects[1]})
+    for (const wchar_t* encoding : {Vcd, Svcd, Dvd, HdDvd, BdHdmv, BdSesf, BdCsesf})
+        for (const KDxStreamFormats standard : Standards)
+            AddSizeRules(mpeg.rules, encoding, standard);
+    for (const Aspect& aspect : GetAspects(KDX_TYPE_MPEG2, 0))
         AddRule(mpeg.rules, {{Video::Encoding, MakeList({Mpeg1, Mpeg2})},
                              {Video::FrameRate, mpeg.descriptions.at(Video::FrameRate)},
                              {Video::Width, mpeg.descriptions.at(Video::Width)},
@@ -310,7 +254,9 @@ ProfileDefinition ProfileMpeg()
                              {Video::AspectRatioY, MakeList({aspect.y})}});
     AddGopRules(mpeg.rules);
     AddBitrateRules(mpeg.rules);
-    AddAudioRules(mpeg);
+    for (const wchar_t* encoding : {Mpeg1, Vcd, Svcd, HdDvd, BdHdmv, Mpeg2, Dvd, BdSesf, BdCsesf})
+        for (const KDxStreamFormats standard : Standards)
+            AddAudioRules(mpeg, encoding, standard);
     return mpeg;
 }
 

@@ -1,6 +1,7 @@
 // What the profile types consist of: one function for each type.
 #pragma once
 
+#include "KMTTranscoder/ProfileSchema/PictureLimits.h"
 #include "KMTTranscoder/ProfileSchema/ProfileBase.h"
 
 namespace KMTProfile
@@ -19,6 +20,11 @@ ProfileDefinition ProfileDvdRecompilation();
 ProfileDefinition ProfileWindowsMedia();
 // Follows the encoder's profile database: after a reload new profiles get a new definition.
 ProfileDefinitionPtr ProfileKavoDigital();
+
+inline ProfilePropertyRestriction MakeRange(LONG defaultValue, const LongRange& range)
+{
+    return MakeRange(defaultValue, range.minimum, range.maximum, range.step);
+}
 
 using PropertyDescriptions = decltype(ProfileDefinition::descriptions);
 // How the sound is mixed and how loud it becomes.
