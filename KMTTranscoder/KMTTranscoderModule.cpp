@@ -1,5 +1,6 @@
 // The library as a server of COM classes: its module object, the map of its classes, its exports and registration.
 #include "KMTTranscoder/KMTTranscoderModule.h"
+#include "Interfaces/KMTProfileHelpers.h"
 #include "KMTTranscoder/ObjectMap.h"
 #include "Runtime/DllHost.h"
 #include "Runtime/Foundation.h"
@@ -97,8 +98,7 @@ const ClassRow classes[] = {
     InProcess(hwaEnumeratorEx, CreateKMHardwareAccelerationEnumeratorEx, L"KMHardwareAccelerationEnumeratorEx Class"),
     InHost<hwaEnumeratorEx>("{9A339F49-2B0B-44B4-8CAA-7ABF14E27A12}"_guid),
     InProcess("{C8B83826-567E-430F-98BC-23649C75A63C}"_guid, CreateKMLanguageEnumerator, L"KMLanguageEnumerator Class"),
-    InProcess("{DA1923A5-2F78-4F8A-9530-6DFDD6D922ED}"_guid, CreateKMTProfileHelperFactory,
-              L"KMTProfileHelperFactory Class"),
+    InProcess(CLSID_KMTProfileHelperFactory, CreateKMTProfileHelperFactory, L"KMTProfileHelperFactory Class"),
     InProcess("{D5E1B5DD-FD6F-4011-8496-9EA7BC035883}"_guid, CreateKMProfileFactoryGeneric,
               L"KMProfileFactoryGeneric Class"),
     InProcess("{805164C5-0A51-49BC-AC04-8D6593EEA7E6}"_guid, CreateKMTTranscoderRegistry,

@@ -4,6 +4,7 @@
 #include "Interfaces/KMTOptions.h"
 #include "Interfaces/KMTProfiles.h"
 #include "KMTTranscoder/ProfileSchema/Dictionary.h"
+#include "KMTTranscoder/ProfileSchema/ProfileValidation.h"
 
 #include <atlbase.h>
 
@@ -135,12 +136,3 @@ public:
 // The size that is nearest to the target, the first of equally near ones; 0 when none is nearer than 100000. An entry
 // of 0 is no size: it leaves the source's.
 LONG FindNearestListValue(IKMVariantList* pList, LONG target);
-
-// Which settings of a typed profile are checked before an encoder is built.
-enum ProfileHelperKind : LONG
-{
-    ProfileHelperKind_None = 0,
-    ProfileHelperKind_AudioVideo = 1,
-    ProfileHelperKind_AudioOnly = 2,
-};
-HRESULT ValidateEncoderProfile(IKMTranscoderProfile* pProfile, ProfileHelperKind kind, IKMTranscoderOptions* pOptions);
