@@ -4,22 +4,13 @@
 #include "EncoderSettings.h"
 #include "Profile.h"
 
-#include "Media/SoundEncoder.h"
+#include "Media/Tracks.h"
 
 namespace Encoder
 {
-struct PicturePlan
-{
-    Media::PictureSteps steps;
-    Media::PictureEncoderSettings encoder;
-    Media::PictureFormat result; // what comes to the encoder
-    unsigned code = 0;           // four characters for the file; 0: the container's own
-};
-struct SoundPlan
-{
-    Media::SoundEncoderSettings encoder;
-    Media::SoundFormat format;
-};
+using Media::PicturePlan;
+using Media::SoundPlan;
+
 struct Chapter
 {
     REFERENCE_TIME start;

@@ -1,23 +1,21 @@
 // The sink that makes whole files: scales, filters, encodes, multiplexes and writes what a profile asks for.
 #include "RenderPlan.h"
-#include "Tracks.h"
 
 #include "Media/Component.h"
 #include "Media/FileTarget.h"
 #include "Media/MediaInput.h"
+#include "Media/PassFile.h"
 #include "DirectShow/Objects.h"
 #include "DirectShow/Seeking.h"
 
 #include <algorithm>
-#include <filesystem>
-#include <fstream>
-
-#include <unistd.h>
 
 namespace Encoder
 {
 namespace
 {
+using Media::Track, Media::TrackPtr, Media::TrackTarget, Media::TrackTexts;
+
 // ------------------------------------------------------------------------------------------------------ inner graph
 // What is asked about the run while the sink's own position is still 0.
 struct Progress
@@ -97,50 +95,6 @@ StreamKind GetKind(const MediaStream& stream)
                ? StreamKind::Sound
                : StreamKind::Unknown;
 }
-
-// What the encoder of the first pass leaves for the second: a temporary file, and others beside it.
-class Statistics
-{
-public:
-    ~Statistics() { Remove(); }
-    const std::wstring& Path() const { return m_path; }
-    void Create()
-    {
-        Remove();
-        std::string path = (std::filesystem::temp_directory_path() / "encoderXXXXXX").string();
-        const int file = mkstemp(path.data());
-        if (file < 0)
-            AtlThrow(HRESULT_FROM_WIN32(ErrorFromErrno(errno)));
-        close(file);
-        m_path = WideFromUtf8(path);
-    }
-    // Encoders don't tell why they couldn't write, and not always that they couldn't.
-    HRESULT CheckSpace() const
-    {
-        if (m_path.empty())
-            return S_OK;
-        const std::string path = Utf8FromWide(m_path) + ".space";
-        std::ofstream file(path);
-        file << std::string(0x1000, ' ') << std::flush;
-        unlink(path.c_str());
-        return file ? S_OK : HRESULT_FROM_WIN32(ERROR_DISK_FULL);
-    }
-    void Remove()
-    {
-        if (m_path.empty())
-            return;
-        const std::string path = Utf8FromWide(m_path);
-        for (const char* const companion : {"", ".mbtree", ".cutree"})
-        {
-            for (const char* const unfinished : {"", ".temp"})
-                unlink((path + companion + unfinished).c_str());
-        }
-        m_path.clear();
-    }
-
-private:
-    std::wstring m_path;
-};
 
 // Settings come on the thread that builds the graph, while nothing runs.
 class Renderer final : public Media::With<CMediaSink, IFileSinkFilter, ICustomFileWriterSink, IKDProfileExchange,
@@ -435,7 +389,7 @@ private:
 
     Media::FileTarget m_target;
     Media::FileMuxer m_muxer;
-    Statistics m_statistics;
+    Media::PassFile m_statistics;
 
     // A run.
     std::mutex m_beginLock;

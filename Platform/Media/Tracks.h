@@ -1,23 +1,35 @@
-// The streams of a renderer on their way into its file: each input has one, and works on its own thread.
+// The streams of an encoding sink on their way into its file: each input has one, and works on its own thread.
 #pragma once
 
-#include "RenderPlan.h"
-
-#include "Media/FileMuxer.h"
-
-#include "Media/FlowQueue.h"
+#include "FileMuxer.h"
+#include "FlowQueue.h"
+#include "PictureEncoder.h"
+#include "SoundEncoder.h"
 
 #include <functional>
 
-namespace Encoder
+namespace Media
 {
+struct PicturePlan
+{
+    PictureSteps steps;
+    PictureEncoderSettings encoder;
+    PictureFormat result; // what comes to the encoder
+    unsigned code = 0;    // four characters for the file; 0: the container's own
+};
+struct SoundPlan
+{
+    SoundEncoderSettings encoder;
+    SoundFormat format;
+};
+
 // Where the tracks meet. Any thread may write.
 class TrackTarget
 {
 public:
     // muxer: null, when nothing is to be written. position: gets the time of the latest picture or sound, in 100 ns
     // from the start of the range. isStopping: nobody waits for the rest any more.
-    TrackTarget(Media::FileMuxer* muxer, std::atomic<REFERENCE_TIME>& position, std::function<bool()> isStopping)
+    TrackTarget(FileMuxer* muxer, std::atomic<REFERENCE_TIME>& position, std::function<bool()> isStopping)
         : m_muxer(muxer), m_position(position), m_isStopping(std::move(isStopping))
     {
     }
@@ -36,7 +48,7 @@ public:
 
 private:
     std::mutex m_lock; // guards the muxer
-    Media::FileMuxer* const m_muxer;
+    FileMuxer* const m_muxer;
     std::atomic<REFERENCE_TIME>& m_position;
     const std::function<bool()> m_isStopping;
     std::atomic<REFERENCE_TIME> m_shift{0};
@@ -63,4 +75,4 @@ TrackPtr MakeSubtitleTrack(TrackTarget& target, const MediaStream& stream, const
 // Coded sound stays as it is, where the container holds it; else it goes by the plan.
 TrackPtr MakeCodedSoundTrack(TrackTarget& target, const MediaStream& stream, const char* container,
                              const SoundPlan& plan, const TrackTexts& texts);
-} // namespace Encoder
+} // namespace Media

@@ -1,18 +1,18 @@
 #include "Tracks.h"
 
-#include "Media/SubtitleText.h"
+#include "SubtitleText.h"
 
 #include <algorithm>
 #include <chrono>
 
-namespace Encoder
+namespace Media
 {
 // ----------------------------------------------------------------------------------------------------------- target
 HRESULT TrackTarget::AddStream(const AVCodecContext& codec, AVRational timeBase, unsigned code, const TrackTexts& texts,
                                int* stream)
 {
     CStreamParameters parameters;
-    Media::Check(avcodec_parameters_from_context(parameters.Get(), &codec));
+    Check(avcodec_parameters_from_context(parameters.Get(), &codec));
     parameters->codec_tag = code;
     return AddStream(*parameters, timeBase, texts, stream);
 }
@@ -83,7 +83,7 @@ public:
         HRESULT hr = m_encoder.Open(plan.encoder, plan.result);
         if (FAILED(hr) && !plan.encoder.library.empty()) // the device isn't there, or can't do this picture
         {
-            Media::PictureEncoderSettings usual = plan.encoder;
+            PictureEncoderSettings usual = plan.encoder;
             usual.library.clear();
             hr = m_encoder.Open(usual, plan.result);
         }
@@ -170,8 +170,8 @@ private:
     }
 
     TrackTarget& m_target;
-    Media::PictureChain m_chain;
-    Media::PictureEncoder m_encoder; // the thread's, once it runs
+    PictureChain m_chain;
+    PictureEncoder m_encoder; // the thread's, once it runs
     int m_stream = 0;
     CFlowQueue m_queue{WaitingPictures};
     std::thread m_thread;
@@ -316,12 +316,12 @@ private:
         for (int64_t left = av_rescale(until - m_next, next.sample_rate, 10'000'000);
              left > 0 && SUCCEEDED(hr) && !m_target.IsStopping();)
         {
-            FramePtr silence = Media::NewFrame();
+            FramePtr silence = NewFrame();
             silence->format = next.format;
             silence->sample_rate = next.sample_rate;
             silence->nb_samples = static_cast<int>(std::min<int64_t>(left, next.sample_rate));
-            Media::Check(av_channel_layout_copy(&silence->ch_layout, &next.ch_layout));
-            Media::Check(av_frame_get_buffer(silence.get(), 0));
+            Check(av_channel_layout_copy(&silence->ch_layout, &next.ch_layout));
+            Check(av_frame_get_buffer(silence.get(), 0));
             av_samples_set_silence(silence->extended_data, 0, silence->nb_samples, next.ch_layout.nb_channels,
                                    static_cast<AVSampleFormat>(next.format));
             left -= silence->nb_samples;
@@ -353,7 +353,7 @@ private:
     }
 
     TrackTarget& m_target;
-    Media::SoundEncoder m_encoder;
+    SoundEncoder m_encoder;
     int m_stream = 0;
     bool m_isComplete = false;
     std::deque<MediaUnit> m_waiting;
@@ -374,10 +374,10 @@ public:
     DecodingTrack(const MediaStream& stream, TrackPtr sound) : m_sound(std::move(sound))
     {
         const AVCodec* const codec = avcodec_find_decoder(stream.parameters->codec_id);
-        Media::Check(codec ? 0 : AVERROR_DECODER_NOT_FOUND);
-        m_decoder = Media::NewCodec(codec);
-        Media::Check(avcodec_parameters_to_context(m_decoder.get(), stream.parameters.Get()));
-        Media::Check(avcodec_open2(m_decoder.get(), codec, nullptr));
+        Check(codec ? 0 : AVERROR_DECODER_NOT_FOUND);
+        m_decoder = NewCodec(codec);
+        Check(avcodec_parameters_to_context(m_decoder.get(), stream.parameters.Get()));
+        Check(avcodec_open2(m_decoder.get(), codec, nullptr));
     }
     HRESULT Put(MediaUnit unit) override { return Decode(unit.packet.get(), unit.timeBase); }
     HRESULT End() override
@@ -393,13 +393,13 @@ private:
     {
         avcodec_send_packet(m_decoder.get(), packet); // damaged pieces are left out
         HRESULT hr = S_OK;
-        for (FramePtr frame = Media::NewFrame();
-             SUCCEEDED(hr) && avcodec_receive_frame(m_decoder.get(), frame.get()) >= 0; frame = Media::NewFrame())
+        for (FramePtr frame = NewFrame(); SUCCEEDED(hr) && avcodec_receive_frame(m_decoder.get(), frame.get()) >= 0;
+             frame = NewFrame())
             hr = m_sound->Put(MediaUnit(std::move(frame), timeBase));
         return hr;
     }
 
-    Media::CodecPtr m_decoder;
+    CodecPtr m_decoder;
     const TrackPtr m_sound;
 };
 
@@ -415,7 +415,7 @@ public:
         CStreamParameters parameters = stream.parameters;
         parameters->codec_tag = 0;
         if (parameters->codec_id == AV_CODEC_ID_DVD_SUBTITLE)
-            m_pictures = std::make_unique<Media::SubtitleText>(*parameters, stream.timeBase);
+            m_pictures = std::make_unique<SubtitleText>(*parameters, stream.timeBase);
         const HRESULT hr = target.AddStream(*parameters, stream.timeBase, texts, &m_stream);
         if (FAILED(hr))
             AtlThrow(hr);
@@ -440,7 +440,7 @@ private:
         const int64_t told = av_rescale_q(packet.duration, timeBase, milliseconds);
         if (told > 0 && told < LongestSubtitleTime)
             return;
-        Media::Subtitle subtitle;
+        Subtitle subtitle;
         int64_t shown = m_pictures->Decode(packet, subtitle) ? subtitle.end_display_time : 0;
         if (shown <= 0 || shown >= LongestSubtitleTime)
             shown = UsualSubtitleTime;
@@ -449,7 +449,7 @@ private:
 
     TrackTarget& m_target;
     int m_stream = 0;
-    std::unique_ptr<Media::SubtitleText> m_pictures; // for subtitles of DVDs
+    std::unique_ptr<SubtitleText> m_pictures; // for subtitles of DVDs
 };
 
 // -------------------------------------------------------------------------------------------------------- subtitles
@@ -466,7 +466,7 @@ public:
 
     HRESULT Put(MediaUnit unit) override
     {
-        Media::Subtitle subtitle;
+        Subtitle subtitle;
         if (!unit.packet || unit.packet->size <= 0 || !m_text.Decode(*unit.packet, subtitle))
             return S_OK;
         const std::string text = m_text.Encode(subtitle);
@@ -479,8 +479,8 @@ public:
         if (end <= start)
             end = start + (subtitle.end_display_time ? subtitle.end_display_time : UsualSubtitleTime);
         start = std::max<int64_t>(0, start);
-        PacketPtr packet = Media::NewPacket();
-        Media::Check(av_new_packet(packet.get(), static_cast<int>(text.size())));
+        PacketPtr packet = NewPacket();
+        Check(av_new_packet(packet.get(), static_cast<int>(text.size())));
         memcpy(packet->data, text.data(), text.size());
         packet->pts = packet->dts = start;
         packet->duration = end - start;
@@ -491,7 +491,7 @@ public:
 
 private:
     TrackTarget& m_target;
-    Media::SubtitleText m_text;
+    SubtitleText m_text;
     int m_stream = 0;
 };
 } // namespace
@@ -536,4 +536,4 @@ TrackPtr MakeSubtitleTrack(TrackTarget& target, const MediaStream& stream, const
     }
     return nullptr;
 }
-} // namespace Encoder
+} // namespace Media

@@ -1,0 +1,27 @@
+// What the encoder of the first pass leaves for the second: a temporary file, and others beside it.
+#pragma once
+
+#include <windows.h>
+
+#include <string>
+
+namespace Media
+{
+class PassFile
+{
+public:
+    PassFile() = default;
+    ~PassFile() { Remove(); }
+    PassFile(const PassFile&) = delete;
+    PassFile& operator=(const PassFile&) = delete;
+
+    const std::wstring& Path() const { return m_path; } // empty: there is none
+    void Create();                                      // AtlThrow when it can't be made
+    // Encoders don't tell why they couldn't write, and not always that they couldn't.
+    HRESULT CheckSpace() const;
+    void Remove();
+
+private:
+    std::wstring m_path;
+};
+} // namespace Media
