@@ -1,6 +1,7 @@
 // The library as a server of COM classes: its module object, the map of its classes, its exports and registration.
 #include "KMTTranscoder/KMTTranscoderModule.h"
 #include "Interfaces/KMTProfileHelpers.h"
+#include "Interfaces/KMTTransportStream.h"
 #include "KMTTranscoder/ObjectMap.h"
 #include "Runtime/DllHost.h"
 #include "Runtime/Foundation.h"
@@ -103,8 +104,7 @@ const ClassRow classes[] = {
               L"KMProfileFactoryGeneric Class"),
     InProcess("{805164C5-0A51-49BC-AC04-8D6593EEA7E6}"_guid, CreateKMTTranscoderRegistry,
               L"KMTTranscode0Registry Class"),
-    InProcess("{87FFD3C7-1D78-4B96-A495-F5F8826CF5D7}"_guid, CreateTransportStreamConverter,
-              L"KMTTransportStreamConverter Class"),
+    InProcess(CLSID_KMTTransportStreamConverter, CreateTransportStreamConverter, L"KMTTransportStreamConverter Class"),
     InProcess("{D2A8018E-30A3-40E2-9715-520C415B7B74}"_guid, CreateKMTVideoBD, L"KMTVideoBD Class"),
     InProcess("{765F7CE9-ABC6-4D56-AC50-627D3A2790A4}"_guid, CreateKMTVideoDvd, L"KMTVideoDvd Class"),
     InProcess(transcoderManager, CreateKMTranscoderManager, L"KMTranscoderManager Class"),

@@ -73,8 +73,16 @@ std::wstring SourceName(const char* file)
 
 const wchar_t* CategoryOf(const char* file)
 {
-    const std::string_view path = PathInSources(file);
-    return path.starts_with("Helper/") || path.starts_with("DirectShowFilter/") ? L"KMPCHelper" : L"KMTTranscoder";
+    constexpr std::pair<const char*, const wchar_t*> folders[] = {
+        {"Helper/", L"KMPCHelper"},
+        {"DirectShowFilter/", L"KMPCHelper"},
+        {"KMTTranscoder/ATCPatcher/", L"ATCPatcher"},
+        {"KMTTranscoder/TransportStreamConverter/", L"TransportStreamConverter"},
+    };
+    for (const auto& [folder, category] : folders)
+        if (PathInSources(file).starts_with(folder))
+            return category;
+    return L"KMTTranscoder";
 }
 
 // ------------------------------------------------------------------------------------------------ a thread's logger

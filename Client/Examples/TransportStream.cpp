@@ -1,0 +1,63 @@
+// TransportStream FORM INPUT OUTPUT: gives a transport stream another form of packets: 188, 192, dlna, hdv or bdav.
+#include "../Failure.h"
+
+#include <KMTTransportStream.h>
+#include <atlbase.h>
+
+#include <cstdio>
+#include <fstream>
+#include <map>
+#include <vector>
+
+namespace
+{
+const std::map<std::string, TransportStreamType> forms{
+    {"188", TransportStreamType_Default_188},   {"192", TransportStreamType_Default_192},
+    {"dlna", TransportStreamType_DLNA_TTS_192}, {"hdv", TransportStreamType_HDV_192},
+    {"bdav", TransportStreamType_BDAV_192},
+};
+
+void Convert(TransportStreamType form, std::istream& input, std::ostream& output)
+{
+    CComPtr<IKMTTransportStreamConverter> converter;
+    Check(converter.CoCreateInstance(CLSID_KMTTransportStreamConverter), L"the engine can't be loaded");
+    Check(converter->SetTargetType(form), L"the engine has no such form");
+
+    constexpr LONG size = 0x10000;
+    std::vector<BYTE> bytes(size);
+    char* const buffer = reinterpret_cast<char*>(bytes.data());
+    const auto writeWhatIsDone = [&] {
+        for (LONG read = 0; SUCCEEDED(converter->GetData(size, bytes.data(), &read)) && read;)
+            output.write(buffer, read);
+    };
+    while (input.read(buffer, size).gcount())
+    {
+        LONG written = 0;
+        Check(converter->PutData(static_cast<LONG>(input.gcount()), bytes.data(), &written), L"the input has no clock");
+        if (!written) // although all output was read
+            throw Failure{L"the input is no transport stream"};
+        writeWhatIsDone();
+    }
+    Check(input.eof() ? S_OK : E_FAIL, L"the input can't be read");
+    Check(converter->PutEndOfStream(), L"the input is no transport stream, or has no clock");
+    writeWhatIsDone();
+    Check(output.flush() ? S_OK : E_FAIL, L"the output can't be written");
+}
+} // namespace
+
+int main(int count, char** arguments)
+try
+{
+    if (count != 4 || !forms.contains(arguments[1]))
+        throw Failure{L"usage: TransportStream 188|192|dlna|hdv|bdav INPUT OUTPUT"};
+    if (IsSameFile(WideFromUtf8(arguments[2]).c_str(), WideFromUtf8(arguments[3]).c_str()))
+        throw Failure{L"the output is the input"};
+    std::ifstream input(arguments[2], std::ios::binary);
+    std::ofstream output(arguments[3], std::ios::binary);
+    Convert(forms.at(arguments[1]), input, output);
+}
+catch (const Failure& failure)
+{
+    std::fprintf(stderr, "%s\n", Utf8FromWide(failure.text).c_str());
+    return 1;
+}
