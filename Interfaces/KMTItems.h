@@ -111,6 +111,9 @@ struct IKMTranscoderConfiguratorSourceFilesList : IUnknown
     virtual HRESULT RemoveFile(LONG index) = 0;
 };
 
+// An audio CD is named by the source's folder path (a drive, or the .cue or .bin of an image), or handed in here as an
+// IKMCdRipDiscAccess of KavoDiscs.h. Its sound is encoded as it is: the rate, channels, depth and volume of a sound
+// profile don't apply. Only the list transcoder has the three metadata methods.
 struct IKMTranscoderConfiguratorSourceAudioCd : IUnknown
 {
     static constexpr IID iid = "{D2BE5C86-EC5E-4781-AD3B-46FEF4CB059E}"_guid;

@@ -42,7 +42,7 @@ protected:
     bool HasChild(LONG index) const { return index >= 0 && static_cast<size_t>(index) < m_children.size(); }
 
     // A new root with its metadata and options, made by the root class's Initialize.
-    template <class Root> static HRESULT CreateRoot(Root** ppRoot);
+    template <class Root, class... Source> static HRESULT CreateRoot(Root** ppRoot, const Source&... source);
     // For roots with a size estimate: type, metadata editing, and the sum of the items' estimates.
     HRESULT InitializeRoot();
 
@@ -75,7 +75,8 @@ private:
     std::vector<Child> m_children;
 };
 
-template <class Root> HRESULT CKMItemConfiguratorBase::CreateRoot(Root** ppRoot)
+template <class Root, class... Source>
+HRESULT CKMItemConfiguratorBase::CreateRoot(Root** ppRoot, const Source&... source)
 {
     if (!ppRoot)
         return E_POINTER;
@@ -83,7 +84,7 @@ template <class Root> HRESULT CKMItemConfiguratorBase::CreateRoot(Root** ppRoot)
     CComPtr<Root> root;
     HRESULT hr = CComUtils::CreateComObject<Root>(&root);
     if (SUCCEEDED(hr))
-        hr = root->Initialize();
+        hr = root->Initialize(source...);
     if (SUCCEEDED(hr))
         *ppRoot = root.Detach();
     return hr;

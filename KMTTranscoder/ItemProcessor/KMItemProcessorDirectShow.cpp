@@ -94,6 +94,15 @@ bool CKMItemProcessorDirectShow::IsProfileType(const wchar_t* wszProfileType) co
     return IsEqualString(m_bstrProfileType, wszProfileType);
 }
 
+void CKMItemProcessorDirectShow::LogGraph(const std::source_location& caller)
+{
+    if (!KMRuntimeLogger::IsLoggerAvailable())
+        return;
+    std::wstring description;
+    DirectShowHelper::GetGraphDescription(m_pGraphBuilder, description);
+    KMRuntimeLogger::Log(KMRuntimeLogger::Severity::Info, caller, (L"Graph: " + description).c_str());
+}
+
 HRESULT CKMItemProcessorDirectShow::CreateGraph()
 try
 {
@@ -171,7 +180,7 @@ HRESULT CKMItemProcessorDirectShow::DeleteGraph()
     {
         DirectShowHelper::ClearGraph(m_pGraphBuilder);
         m_pGraphBuilder = nullptr;
-        WriteBackMetadata();
+        m_hrWriteMetadata = WriteBackMetadata();
     }
     for (std::wstring* const path : {&m_strPassFilePath, &m_strStatisticsFilePath})
         if (!path->empty())

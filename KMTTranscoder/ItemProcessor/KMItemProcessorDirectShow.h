@@ -7,6 +7,7 @@
 #include "KMTTranscoder/GraphBuilders/KMTTranscoderDirectShowGraphFactoryRegistry.h"
 
 #include <atomic>
+#include <source_location>
 #include <string>
 
 class CTranscoderProgress;
@@ -57,6 +58,7 @@ protected:
     HRESULT BuildEncoderPart(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo, PinList& videoPinList,
                              PinList& audioPinList, PinList& subpicturePinList);
     bool IsProfileType(const wchar_t* wszProfileType) const;
+    void LogGraph(const std::source_location& caller = std::source_location::current());
 
     CComPtr<IGraphBuilder> m_pGraphBuilder;
     CComPtr<IBaseFilter> m_pFileWriter; // the sink
@@ -70,6 +72,7 @@ protected:
     LONGLONG m_nRangeBegin = 0, m_nRangeEnd = 0;            // -1: the end of the source
     CComPtr<CTranscoderProgress> m_pProgress;
     std::wstring m_strTargetFilePath;
+    HRESULT m_hrWriteMetadata = S_OK; // of DeleteGraph
 
 private:
     bool IsTwoPassAac() const;

@@ -130,12 +130,7 @@ HRESULT CKMItemProcessorFile::OnCreateCustomGraph()
         m_pProgress->SetErrorCode(KMT_Error_BuildEncoderGraph);
         return hr;
     }
-    if (KMRuntimeLogger::IsLoggerAvailable())
-    {
-        std::wstring description;
-        DirectShowHelper::GetGraphDescription(m_pGraphBuilder, description);
-        KM_LOG(Info, L"Graph: %s", description);
-    }
+    LogGraph();
     if (IsProfileType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC))
     {
         for (size_t i = 0; i < std::min(audioPinList.size(), audioLanguages.size()); ++i)

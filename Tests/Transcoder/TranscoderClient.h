@@ -1,4 +1,4 @@
-// A client of a transcoder that takes a list of files.
+// A client of a transcoder.
 #pragma once
 
 #include "EventRecorder.h"
@@ -23,15 +23,22 @@ protected:
         ASSERT_EQ(manager.CoCreateInstance(CLSID_KMTranscoderManager), S_OK);
         ASSERT_EQ(manager->CreateTranscoder(CComBSTR(kind), &transcoder), S_OK);
         events = Record(transcoder);
-        CComPtr<IKMTranscoderSource> source;
-        CComVariant value;
-        ASSERT_EQ(transcoder->GetSource(&source), S_OK);
-        ASSERT_EQ(source->GetConfigurator(CComBSTR(KMT_CONFIGURATOR_SOURCE_FILESLIST), &value), S_OK);
-        ASSERT_EQ(CComUtils::CopyVariantToComPointer(&value, &files), S_OK);
+        files = Source<IKMTranscoderConfiguratorSourceFilesList>(KMT_CONFIGURATOR_SOURCE_FILESLIST);
         std::filesystem::create_directory(folder.Path("out"));
         SetTargetFolder(CComBSTR(folder.WidePath("out")));
     }
 
+    // Null when this kind has no such configurator.
+    template <class T> CComPtr<T> Source(const wchar_t* name)
+    {
+        CComPtr<IKMTranscoderSource> source;
+        CComVariant value;
+        CComPtr<T> configurator;
+        EXPECT_EQ(transcoder->GetSource(&source), S_OK);
+        source->GetConfigurator(CComBSTR(name), &value);
+        CComUtils::CopyVariantToComPointer(&value, &configurator);
+        return configurator;
+    }
     void SetTargetFolder(BSTR newPath)
     {
         CComPtr<IKMTranscoderTarget> target;

@@ -1,0 +1,107 @@
+#include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorAudioCD.h"
+
+#include "KMTTranscoder/Options/MetaDataOptions.h"
+#include "KMTTranscoder/Options/OptionEstimatedOutputSize.h"
+#include "KMTTranscoder/Options/ProfileOptions.h"
+#include "KMTTranscoder/Options/ValueOptions.h"
+#include "Runtime/Foundation.h"
+#include "Runtime/KMRuntimeLogger.h"
+
+namespace
+{
+constexpr LONG BlocksPerSecond = 75;
+
+constexpr const wchar_t* TrackProfileTypes[] = {
+    KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC,
+    KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+    KMT_PROFILETYPE_AUDIO_WAVE,
+    KMT_PROFILETYPE_AUDIO_MP3,
+    KMT_PROFILETYPE_AUDIO_MP3HD,
+    KMT_PROFILETYPE_AUDIO_AAC,
+    KMT_PROFILETYPE_AUDIO_OGG_VORBIS,
+    KMT_PROFILETYPE_AUDIO_FLAC,
+    KMT_PROFILETYPE_AUDIO_AIFF,
+    KMT_PROFILETYPE_AUDIO_AC3,
+    KMT_PROFILETYPE_AUDIO_APE,
+};
+
+HRESULT TakeMetaData(IKMCFPropertyView* pView, CMetaDataMap& map)
+{
+    MetadataList values;
+    KM_TRY(PropertyContainerToMap(pView, values));
+    TranslateMetadataKeys(values);
+    map.SetMetaData(values);
+    return S_OK;
+}
+} // namespace
+
+HRESULT CKMItemConfiguratorAudioCDRoot::Create(IKMCdRipDiscInfo* pDiscInfo, CKMItemConfiguratorAudioCDRoot** ppRoot)
+{
+    return CreateRoot(ppRoot, pDiscInfo);
+}
+
+HRESULT CKMItemConfiguratorAudioCDRoot::Initialize(IKMCdRipDiscInfo* pDiscInfo)
+try
+{
+    if (!pDiscInfo)
+        return E_POINTER;
+    CComPtr<IKMCFPropertyView> pMetaData;
+    KM_TRY(pDiscInfo->GetDiscMetaData(&pMetaData));
+    KM_TRY(TakeMetaData(pMetaData, m_MetaData));
+    KM_TRY(InitializeRoot());
+    CComPtr<COptionGracenoteDiscConfig> pDiscConfig;
+    KM_TRY(AddOption<COptionGracenoteDiscConfig>(KMT_OPTION_GRACENOTEDISCCONFIG, [&](auto& option) {
+        pDiscConfig = &option;
+        return option.Initialize(&m_MetaData);
+    }));
+
+    LONG count = 0, children = 0;
+    KM_TRY(pDiscInfo->GetTrackCount(&count));
+    for (LONG i = 0; i < count; ++i)
+    {
+        CComPtr<IKMCdRipTrackInfo> pTrackInfo;
+        CComBSTR type;
+        KM_TRY(pDiscInfo->GetTrackInfo(i, &pTrackInfo));
+        KM_TRY(pTrackInfo ? pTrackInfo->GetTrackType(&type) : E_POINTER);
+        if (!IsEqualString(type, KMCDRIP_TRACKTYPE_AUDIOTRACK))
+            continue;
+        KM_TRY(AddChild<CKMItemConfiguratorAudioCD>(-1, L"Audio CD track %d", pTrackInfo.p, i));
+        CComPtr<IKMTranscoderOptionGracenoteConfig> pTrackConfig;
+        GetOptionById(GetChildAs<CKMItemConfiguratorAudioCD>(children++).p, KMT_OPTION_GRACENOTECONFIG, &pTrackConfig);
+        pDiscConfig->AddTrackConfig(pTrackConfig);
+    }
+    return S_OK;
+}
+KM_END_METHOD
+
+HRESULT CKMItemConfiguratorAudioCD::Initialize(IKMCdRipTrackInfo* pTrackInfo, LONG trackIndex)
+{
+    if (!pTrackInfo)
+        return E_POINTER;
+    m_nTrackIndex = trackIndex;
+    LONG blocks = 0;
+    CComPtr<IKMCFPropertyView> pMetaData;
+    KM_TRY(pTrackInfo->GetTrackLength(&blocks));
+    KM_TRY(pTrackInfo->GetTrackMetaData(&pMetaData));
+    KM_TRY(TakeMetaData(pMetaData, m_MetaData));
+    SetText(KMT_METADATA_ITEM_TYPE, KMT_ITEM_TYPE_FILE);
+
+    KM_TRY(AddOption<COptionGetSourceInfo>(KMT_OPTION_GETSOURCEINFO));
+    KM_TRY(AddOption<COptionSetOutputFileName>(KMT_OPTION_SETOUTPUTFILENAME));
+    KM_TRY(AddOption<COptionSetOutputStream>(KMT_OPTION_SETOUTPUTSTREAM));
+    KM_TRY(AddOption<COptionUseItem>(KMT_OPTION_USEITEM));
+    KM_TRY(AddOption<COptionEditMetaData>(KMT_OPTION_EDITMETADATA,
+                                          [&](auto& option) { return option.Initialize(&m_MetaData); }));
+    KM_TRY(AddOption<COptionRange>(KMT_OPTION_RANGE));
+    KM_TRY(AddOption<COptionGenericProfile>(KMT_OPTION_GENERICPROFILE, [](auto& option) {
+        for (const wchar_t* type : TrackProfileTypes)
+            KM_TRY(option.AddSupportedType(type));
+        return option.SetDefaultType(KMT_PROFILETYPE_AUDIO_MP3);
+    }));
+    KM_TRY(AddOption<COptionEstimatedOutputSize>(KMT_OPTION_ESTIMATESIZE, [&](auto& option) {
+        return option.Initialize(this, static_cast<ULONG>(blocks / BlocksPerSecond) * 1000, 0, 1);
+    }));
+    return AddOption<COptionGracenoteConfig>(KMT_OPTION_GRACENOTECONFIG, [&](auto& option) {
+        return option.Initialize(pTrackInfo, trackIndex, &m_MetaData);
+    });
+}

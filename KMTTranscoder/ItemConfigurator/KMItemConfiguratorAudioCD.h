@@ -1,0 +1,22 @@
+// An audio CD as items: a root for the disc and a child for each audio track.
+#pragma once
+
+#include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorBase.h"
+
+#include <KavoDiscs.h>
+
+class CKMItemConfiguratorAudioCDRoot : public CKMItemConfiguratorBase
+{
+public:
+    // A disc gives its whole tree or none.
+    static HRESULT Create(IKMCdRipDiscInfo* pDiscInfo, CKMItemConfiguratorAudioCDRoot** ppRoot);
+    HRESULT Initialize(IKMCdRipDiscInfo* pDiscInfo);
+};
+
+class CKMItemConfiguratorAudioCD : public CKMItemConfiguratorBase
+{
+public:
+    HRESULT Initialize(IKMCdRipTrackInfo* pTrackInfo, LONG trackIndex);
+
+    LONG m_nTrackIndex = 0; // on the disc, where data tracks count too
+};

@@ -1,0 +1,188 @@
+// Rips the tracks of an audio CD. There are no items until a disc is loaded.
+#include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorAudioCD.h"
+#include "KMTTranscoder/ItemProcessor/KMItemProcessorAudioCD.h"
+#include "KMTTranscoder/Options/ProfileOptions.h"
+#include "KMTTranscoder/TranscoderManager/KMTranscoderBase.h"
+#include "KMTTranscoder/TranscoderManager/TranscoderKinds.h"
+
+#include <KavoDiscFiles.h>
+
+using KMRuntimeLogger::CheckCall;
+
+namespace
+{
+// What follows the number in a track's name, where the track has it.
+constexpr struct
+{
+    const wchar_t *key, *format;
+} NameParts[] = {
+    {KMT_METADATA_TITLE, L" - %s"},
+    {KMT_METADATA_ARTIST, L" (%s)"},
+    {KMT_METADATA_COMPOSER, L" - %s"},
+    {KMT_METADATA_GENRE, L" - %s"},
+};
+
+std::wstring GetDefaultName(CKMItemConfiguratorAudioCD& item, LONG index)
+{
+    std::wstring name = KMRuntimeLogger::FormatString(L"Track %02d", index + 1);
+    for (const auto& part : NameParts)
+        if (CComBSTR text; SUCCEEDED(item.m_MetaData.GetMetaDataValue(part.key, &text)) && text.Length())
+            name += KMRuntimeLogger::FormatString(part.format, text);
+    return name;
+}
+
+void ProtectImage(IKMCdRipDiscAccess* pDiscAccess, CProtectedFiles& files)
+{
+    const CComQIPtr<IKMDiscFiles> pImage(pDiscAccess);
+    CComBSTR path;
+    for (LONG i = 0; pImage && SUCCEEDED(pImage->GetFilePath(i, &path)); ++i, path.Empty())
+        files.Protect(path.Text());
+}
+
+class CTranscoderJobAudioCD : public CTranscoderGraphJob
+{
+public:
+    CTranscoderJobAudioCD(CTranscoderProgress* pProgress, CKMItemConfiguratorAudioCD* pItem,
+                          IKMCdRipDiscAccess* pDiscAccess, std::wstring strTargetPath,
+                          std::shared_ptr<CExistingTargets> pExistingTargets)
+        : CTranscoderGraphJob(pProgress, std::move(strTargetPath), std::move(pExistingTargets)),
+          m_nTrackIndex(pItem->m_nTrackIndex), m_pItem(pItem), m_pCdRipDiscAccess(pDiscAccess)
+    {
+    }
+
+    HRESULT OnBeginTranscode(bool* bSkipThisJob) override;
+
+private:
+    const LONG m_nTrackIndex;
+    const CComPtr<CKMItemConfiguratorAudioCD> m_pItem;
+    const CComPtr<IKMCdRipDiscAccess> m_pCdRipDiscAccess;
+};
+
+HRESULT CTranscoderJobAudioCD::OnBeginTranscode(bool* bSkipThisJob)
+{
+    CComPtr<IKMCdRipBlockAccess> pBlockAccess;
+    CComPtr<IKMCdRipDiscInfo> pDiscInfo;
+    CComPtr<IKMCdRipTrackInfo> pTrackInfo;
+    HRESULT hr = m_pCdRipDiscAccess ? KM_CALL(m_pCdRipDiscAccess->GetBlockAccess(&pBlockAccess)) : E_POINTER;
+    if (SUCCEEDED(hr))
+        hr = KM_CALL(m_pCdRipDiscAccess->GetDiscInfo(&pDiscInfo));
+    if (SUCCEEDED(hr))
+        hr = KM_CALL(pDiscInfo->GetTrackInfo(m_nTrackIndex, &pTrackInfo));
+    if (FAILED(hr))
+    {
+        m_pProgress->SetErrorCode(KMT_Error_BuildEncoderGraph);
+        return hr;
+    }
+    const auto makeProcessor = [&](const wchar_t* path) {
+        return std::make_unique<CKMItemProcessorAudioCD>(m_pProgress, m_pItem, path, pTrackInfo, pBlockAccess);
+    };
+    return BeginTranscode(bSkipThisJob, makeProcessor, L"m_pItemProcessorAudioCD->CreateGraph()");
+}
+
+class CKMTranscoderAudioCD : public CKMTranscoderBase, public IKMTranscoderConfiguratorSourceAudioCd
+{
+public:
+    BEGIN_COM_MAP(CKMTranscoderAudioCD)
+    COM_INTERFACE_ENTRY(IKMTranscoderConfiguratorSourceAudioCd)
+    COM_INTERFACE_ENTRY_CHAIN(CKMTranscoderBase)
+    END_COM_MAP()
+
+    CKMTranscoderAudioCD()
+        : CKMTranscoderBase({KMT_CONFIGURATOR_SOURCE_AUDIOCD, KMT_CONFIGURATOR_FOLDERPATH},
+                            {KMT_CONFIGURATOR_FOLDERPATH})
+    {
+    }
+
+    HRESULT FinalConstruct()
+    {
+        KM_TRY(CKMTranscoderBase::FinalConstruct());
+        KM_TRY(AddOption(KMT_OPTION_ACTIONONERROR, &m_pOptionActionOnError));
+        KM_TRY(AddOption(KMT_OPTION_CALLBACKREGISTRY, &m_pOptionCallbackRegistry));
+        return AddOption<COptionKavoDigitalExtraProfile>(KMT_OPTION_KAVODIGITAL_EXTRA);
+    }
+
+    HRESULT GetItemConfigurator(IKMTranscoderItemConfigurator** ppRoot) override
+    {
+        KM_OUT(ppRoot);
+        return m_pRootItem ? m_pRootItem.QueryInterface(ppRoot) : E_POINTER;
+    }
+
+    HRESULT SetCdRipDiscAccess(IUnknown* pDiscAccess) override;
+    HRESULT SetMetaDataFromSource(IUnknown*) override { return E_NOTIMPL; }
+    HRESULT MergeMetaDataFromSource(IUnknown*) override { return E_NOTIMPL; }
+    HRESULT RefreshMetaDataFromDisc() override { return E_NOTIMPL; }
+
+protected:
+    HRESULT OnSetSourcePath(BSTR bstrPath) override;
+    HRESULT BuildJobs() override;
+
+private:
+    HRESULT LoadAudioCD();
+    HRESULT ReportDisc(HRESULT hr)
+    {
+        if (FAILED(hr))
+            m_pRootProgress->SetErrorCode(KMT_Error_NotValidCD);
+        return hr;
+    }
+
+    CComPtr<IKMCdRipDiscAccess> m_pCdRipDiscAccess;
+    CComPtr<CKMItemConfiguratorAudioCDRoot> m_pRootItem;
+    CComPtr<COptionActionOnError> m_pOptionActionOnError;
+    CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
+};
+
+HRESULT CKMTranscoderAudioCD::SetCdRipDiscAccess(IUnknown* pDiscAccess)
+{
+    m_pCdRipDiscAccess = nullptr;
+    m_pRootItem = nullptr;
+    if (!pDiscAccess)
+        return S_OK;
+    const HRESULT hr = pDiscAccess->QueryInterface(&m_pCdRipDiscAccess);
+    return ReportDisc(FAILED(hr) ? hr : LoadAudioCD());
+}
+
+HRESULT CKMTranscoderAudioCD::OnSetSourcePath(BSTR bstrPath)
+{
+    if (!bstrPath)
+        return E_POINTER;
+    CComPtr<IKMCdRipDiscAccessFactory> pDiscAccessFactory;
+    CComPtr<IKMCdRipDiscAccess> pCdRipDiscAccess;
+    HRESULT hr = CheckCall(pDiscAccessFactory.CoCreateInstance(CLSID_KMCdRipDiscAccessFactory),
+                           L"pDiscAccessFactory.CoCreateInstance(__uuidof(KMCdRipDiscAccessFactory))");
+    if (FAILED(hr))
+        m_pRootProgress->SetErrorCode(KMT_Error_ComponentMissing);
+    else
+        hr = KM_CALL(pDiscAccessFactory->CreateDiscAccessFromDrive(bstrPath, 0, NULL, &pCdRipDiscAccess));
+    m_pCdRipDiscAccess = pCdRipDiscAccess;
+    return ReportDisc(FAILED(hr) ? hr : LoadAudioCD());
+}
+
+HRESULT CKMTranscoderAudioCD::LoadAudioCD()
+{
+    if (!m_pCdRipDiscAccess)
+        return E_POINTER;
+    m_pRootItem = nullptr;
+    CComPtr<IKMCdRipDiscInfo> pDiscInfo;
+    KM_CHECK_CALL(m_pCdRipDiscAccess->GetDiscInfo(&pDiscInfo));
+    return CKMItemConfiguratorAudioCDRoot::Create(pDiscInfo, &m_pRootItem);
+}
+
+HRESULT CKMTranscoderAudioCD::BuildJobs()
+{
+    const auto pExistingTargets = std::make_shared<CExistingTargets>(m_pOptionActionOnError, m_pOptionCallbackRegistry);
+    ProtectImage(m_pCdRipDiscAccess, *pExistingTargets);
+    return ForEachUsedItem<CKMItemConfiguratorAudioCD>(
+        m_pRootItem, [&](CKMItemConfiguratorAudioCD& item, LONG index, CTranscoderProgress* pProgress) {
+            std::wstring target;
+            KM_TRY(GetItemTargetFilePath(&item, GetDefaultName(item, index), MediaKind::Audio, target));
+            m_jobs.push_back(std::make_unique<CTranscoderJobAudioCD>(pProgress, &item, m_pCdRipDiscAccess, target,
+                                                                     pExistingTargets));
+            return S_OK;
+        });
+}
+} // namespace
+
+HRESULT CreateTranscoderAudioCD(IKMTranscoder** ppTranscoder)
+{
+    return CreateTranscoderOfKind<CKMTranscoderAudioCD>(ppTranscoder);
+}

@@ -1,0 +1,221 @@
+// BIN/CUE images: one file of raw blocks, and a sheet that says where the tracks begin.
+//
+// libcdio isn't asked here. It refuses sheets with a byte order mark, ignores the file that a sheet names, and opens
+// sheets of several files, of other block sizes and of cut images with wrong tracks.
+#include "Components/Discs/AudioCd/CompactDisc.h"
+
+#include <atlbase.h>
+
+#include <algorithm>
+#include <cctype>
+#include <cstdint>
+#include <filesystem>
+#include <fstream>
+#include <mutex>
+#include <sstream>
+
+namespace AudioCd
+{
+namespace
+{
+namespace fs = std::filesystem;
+
+constexpr std::uintmax_t MaxSheetSize = 1 << 20;
+constexpr size_t MaxTracks = 99;
+
+constexpr struct
+{
+    const char* keyword;
+    std::wstring CdText::*field;
+} TextLines[] = {
+    {"TITLE", &CdText::title},
+    {"PERFORMER", &CdText::performer},
+    {"COMPOSER", &CdText::composer},
+    {"GENRE", &CdText::genre},
+};
+
+void Require(bool holds)
+{
+    if (!holds)
+        AtlThrow(NoDisc);
+}
+
+bool IsFile(const fs::path& path)
+{
+    std::error_code error;
+    return fs::is_regular_file(path, error);
+}
+
+std::string Capitals(std::string text)
+{
+    std::ranges::transform(text, text.begin(), [](unsigned char c) { return static_cast<char>(std::toupper(c)); });
+    return text;
+}
+
+fs::path WithExtension(fs::path path, const std::string& extension)
+{
+    return IsFile(path.replace_extension(extension)) ? path : path.replace_extension(Capitals(extension));
+}
+
+// A sheet doesn't name its encoding: what isn't UTF-8 is taken for Latin-1.
+std::wstring Decode(const std::string& text)
+{
+    std::wstring wide = WideFromUtf8(text);
+    if (Utf8FromWide(wide) == text)
+        return wide;
+    wide.clear();
+    for (const unsigned char c : text)
+        wide += c;
+    return wide;
+}
+
+std::string TakeKeyword(std::istream& line)
+{
+    std::string word;
+    line >> word;
+    return Capitals(word);
+}
+
+// Up to the last quotation mark, for titles have some of their own; without any, one word.
+std::wstring TakeText(std::istringstream& line)
+{
+    std::string text;
+    std::getline(line >> std::ws, text, '\r');
+    const bool isQuoted = text.starts_with('"');
+    if (isQuoted)
+        text.erase(0, 1);
+    const size_t end = std::min(isQuoted ? text.rfind('"') : text.find_first_of(" \t"), text.size());
+    line = std::istringstream(text.substr(std::min(end + 1, text.size())));
+    return Decode(text.substr(0, end));
+}
+
+// "mm:ss:ff" as a block.
+LONG TakeTime(std::istream& line)
+{
+    LONG minutes = -1, seconds = -1, frames = -1;
+    char first = 0, second = 0;
+    line >> minutes >> first >> seconds >> second >> frames;
+    Require(line && first == ':' && second == ':' && minutes >= 0 && minutes < 10000 && seconds >= 0 && seconds < 60 &&
+            frames >= 0 && frames < BlocksPerSecond);
+    return (minutes * 60 + seconds) * BlocksPerSecond + frames;
+}
+
+class CueImage : public CompactDisc
+{
+public:
+    explicit CueImage(const fs::path& path)
+    {
+        const bool isSheet = Capitals(path.extension()) == ".CUE";
+        const fs::path sheet = isSheet ? path : WithExtension(path, ".cue");
+        Require(IsFile(path));
+        ReadSheet(sheet);
+        const fs::path image = FindImage(sheet);
+        Require(IsFile(image) && !fs::equivalent(image, sheet) && (isSheet || fs::equivalent(image, path)));
+        EndTracks(fs::file_size(image));
+        m_image.open(image, std::ios::binary);
+        Require(m_image.is_open());
+        files = {WideFromUtf8(fs::absolute(sheet).native()), WideFromUtf8(fs::absolute(image).native())};
+    }
+
+    HRESULT Read(LONG first, std::span<BYTE> blocks) override
+    {
+        const std::lock_guard lock(m_lock);
+        m_image.clear();
+        m_image.seekg(std::streamoff{first} * BlockSize);
+        return m_image.read(reinterpret_cast<char*>(blocks.data()), std::ssize(blocks)) ? S_OK : ReadFault;
+    }
+
+private:
+    static constexpr LONG Unknown = -1;
+
+    void ReadSheet(const fs::path& path)
+    {
+        Require(IsFile(path) && fs::file_size(path) <= MaxSheetSize);
+        std::ifstream sheet(path, std::ios::binary);
+        for (std::string line; std::getline(sheet, line);)
+        {
+            constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
+            ReadLine(std::istringstream(line.substr(line.starts_with(byteOrderMark) ? byteOrderMark.size() : 0)));
+        }
+        Require(!sheet.bad() && !tracks.empty());
+    }
+
+    // Remarks, flags, codes and the gaps that aren't in the image change nothing.
+    void ReadLine(std::istringstream line)
+    {
+        const std::string keyword = TakeKeyword(line);
+        if (keyword == "FILE")
+        {
+            Require(m_imageName.empty());
+            m_imageName = TakeText(line);
+            Require(!m_imageName.empty() && TakeKeyword(line) == "BINARY");
+        }
+        else if (keyword == "TRACK")
+            ReadTrack(line);
+        else if (keyword == "INDEX")
+            ReadIndex(line);
+        for (const auto& row : TextLines)
+            if (keyword == row.keyword)
+                (tracks.empty() ? text : tracks.back().text).*row.field = TakeText(line);
+    }
+
+    void ReadTrack(std::istream& line)
+    {
+        Track track{.first = Unknown, .end = Unknown};
+        line >> track.number;
+        const std::string mode = TakeKeyword(line);
+        track.isAudio = mode == "AUDIO";
+        Require(!m_imageName.empty() && tracks.size() < MaxTracks && track.number > 0 &&
+                (track.isAudio || mode.ends_with("/2352")));
+        tracks.push_back(std::move(track));
+    }
+
+    // Index 1 begins a track. The pause in front of it, from index 0 on, is heard with the track before, unless it
+    // leads to data.
+    void ReadIndex(std::istream& line)
+    {
+        int index = -1;
+        line >> index;
+        const LONG block = TakeTime(line);
+        Require(!tracks.empty());
+        Track& track = tracks.back();
+        if (index == 1)
+        {
+            Require(track.first == Unknown);
+            track.first = block;
+        }
+        else if (index == 0 && !track.isAudio && tracks.size() > 1)
+            tracks[tracks.size() - 2].end = block;
+    }
+
+    // Always beside the sheet. When both were renamed, the sheet still has the old name.
+    fs::path FindImage(const fs::path& sheet) const
+    {
+        const fs::path named =
+            sheet.parent_path() / Utf8FromWide(m_imageName.substr(m_imageName.find_last_of(L"/\\") + 1));
+        return IsFile(named) ? named : WithExtension(sheet, ".bin");
+    }
+
+    void EndTracks(std::uintmax_t imageSize)
+    {
+        Require(imageSize % BlockSize == 0 && imageSize / BlockSize <= INT32_MAX);
+        auto next = static_cast<LONG>(imageSize / BlockSize);
+        for (auto track = tracks.rbegin(); track != tracks.rend(); next = track++->first)
+        {
+            if (track->end == Unknown)
+                track->end = next;
+            Require(track->first != Unknown && track->first < track->end && track->end <= next);
+        }
+    }
+
+    std::wstring m_imageName;
+    std::mutex m_lock; // of the image's position
+    std::ifstream m_image;
+};
+} // namespace
+
+std::shared_ptr<CompactDisc> OpenImage(const std::string& path)
+{
+    return std::make_shared<CueImage>(path);
+}
+} // namespace AudioCd
