@@ -1,0 +1,60 @@
+// A video DVD by its tables. A title plays the program chains that its chapters name; commands aren't run.
+#pragma once
+
+#include "DvdUnits.h"
+
+#include <dvdread/ifo_read.h>
+
+#include <map>
+
+namespace Discs
+{
+struct IfoDeleter
+{
+    void operator()(ifo_handle_t* tables) const { ifoClose(tables); }
+    void operator()(dvd_reader_t* reader) const { DVDClose(reader); }
+};
+using IfoPtr = std::unique_ptr<ifo_handle_t, IfoDeleter>;
+
+struct DvdTitleSet
+{
+    IfoPtr tables;
+    VobFiles vobs; // of its titles
+};
+
+struct DvdCell
+{
+    const pgc_t* chain;
+    const cell_playback_t* playback;
+};
+using DvdCells = std::vector<DvdCell>;
+Ticks GetLength(const DvdCells& cells); // by the tables
+
+struct DvdTitle
+{
+    int number = 0; // from 1
+    const DvdTitleSet* set = nullptr;
+    std::vector<std::vector<DvdCells>> angles; // the chapters of each
+};
+
+// Doesn't change once it is open, so any thread may use it. Titles and cells point into it.
+class DvdDisc
+{
+public:
+    // A folder with VIDEO_TS in it, that folder itself, an image or a drive.
+    explicit DvdDisc(const std::filesystem::path& path);
+
+    // Those whose tables are sound; at least one.
+    const std::vector<DvdTitle>& GetTitles() const { return m_titles; }
+
+private:
+    const DvdTitleSet* OpenTitleSet(int number);
+    VobFiles FindTitleVobs(int set) const;
+
+    const std::filesystem::path m_path;
+    std::unique_ptr<dvd_reader_t, IfoDeleter> m_reader;
+    IfoPtr m_manager;
+    std::map<int, DvdTitleSet> m_sets;
+    std::vector<DvdTitle> m_titles;
+};
+} // namespace Discs

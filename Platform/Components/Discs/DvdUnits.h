@@ -1,0 +1,53 @@
+// The VOB files of a DVD, unit by unit. They are read here, for the library would decrypt them where it can.
+#pragma once
+
+#include "Programme.h"
+
+#include <dvdread/nav_read.h>
+
+#include <optional>
+
+namespace Discs
+{
+inline constexpr size_t SectorSize = DVD_VIDEO_LB_LEN;
+
+// A navigation pack and the packs that belong to it: a group of pictures or two, and what is stored between them.
+struct DvdUnit
+{
+    uint32_t sector = 0, sectorCount = 0;
+    Ticks begin = 0, end = 0; // of its pictures
+    dsi_t search{};
+
+    uint16_t GetVobId() const { return search.dsi_gi.vobu_vob_idn; }
+    // Whether its pictures follow those of another, with the same clock.
+    bool Continues(const DvdUnit& before) const { return GetVobId() == before.GetVobId() && begin == before.end; }
+};
+
+// The VOB files of a title set as one row of sectors. Any thread may read.
+class VobFiles
+{
+public:
+    // Adds a part of a file or drive behind what is there.
+    void Append(const std::filesystem::path& path, uint64_t firstSector, uint64_t sectorCount);
+
+    // Nothing where no unit begins.
+    std::optional<DvdUnit> FindUnit(uint32_t sector) const;
+    DvdUnit GetUnit(uint32_t sector) const;
+    // The unit behind it in its cell, past those of other angles.
+    DvdUnit GetNextUnit(const DvdUnit& unit) const;
+    // The last unit of a cell, from the given one on, that doesn't begin after a time. Reads only a few.
+    DvdUnit SeekUnit(DvdUnit unit, Ticks time) const;
+    // All its packs. Scrambled ones throw VIDEODISC_E_COPY_PROTECTED.
+    void ReadUnit(const DvdUnit& unit, std::vector<uint8_t>& packs) const;
+
+private:
+    struct Part
+    {
+        std::filesystem::path path;
+        uint64_t firstSector, sectorCount;
+    };
+    bool ReadSectors(uint64_t sector, size_t count, uint8_t* data) const;
+
+    std::vector<Part> m_parts;
+};
+} // namespace Discs

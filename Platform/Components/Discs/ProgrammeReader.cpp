@@ -1,0 +1,327 @@
+#include "ProgrammeReader.h"
+
+#include "Media/LibraryIo.h"
+#include "Media/SubtitleText.h"
+
+#include <algorithm>
+
+extern "C"
+{
+#include <libavutil/intreadwrite.h>
+}
+
+namespace Discs
+{
+namespace
+{
+// A subtitle that is on the screen at the start may have begun so long before.
+constexpr Ticks SubtitleMargin = 8 * TicksPerSecond;
+constexpr Ticks NtscField = 1501, NtscFrame = 3003;
+constexpr AVRational NtscRate{30000, 1001}, FilmRate{24000, 1001};
+
+struct BlockSource : IoSource
+{
+    int Read(uint8_t* data, int size) override
+    {
+        while (taken == block.size())
+        {
+            bool hasMore = false;
+            if (SUCCEEDED(result))
+                result = Guarded([&] { return hasMore = reader(block), S_OK; });
+            taken = 0;
+            if (!hasMore)
+            {
+                block.clear();
+                return AVERROR_EOF;
+            }
+        }
+        const size_t count = std::min(block.size() - taken, static_cast<size_t>(size));
+        std::memcpy(data, block.data() + taken, count);
+        taken += count;
+        return static_cast<int>(count);
+    }
+    int64_t Seek(int64_t) override { return AVERROR(ESPIPE); }
+
+    BlockReader reader;
+    std::vector<uint8_t> block;
+    size_t taken = 0;
+    HRESULT result = S_OK; // libavformat takes a failure for the end
+};
+
+// What the tables say, for a stream that begins later.
+CStreamParameters GetTableParameters(const Track& track)
+{
+    CStreamParameters parameters;
+    parameters->codec_type = track.kind;
+    parameters->codec_id = track.codec;
+    parameters->width = track.width;
+    parameters->height = track.height;
+    parameters->sample_rate = track.sampleRate;
+    parameters->bits_per_coded_sample = track.bits;
+    if (track.channels)
+        av_channel_layout_default(&parameters->ch_layout, track.channels);
+    if (!track.header.empty())
+    {
+        parameters->extradata = static_cast<uint8_t*>(av_mallocz(track.header.size() + AV_INPUT_BUFFER_PADDING_SIZE));
+        Media::Check(parameters->extradata ? 0 : AVERROR(ENOMEM));
+        parameters->extradata_size = static_cast<int>(track.header.copy(reinterpret_cast<char*>(parameters->extradata),
+                                                                        track.header.size()));
+    }
+    return parameters;
+}
+
+bool IsDescribed(const AVCodecParameters& parameters)
+{
+    return parameters.codec_type == AVMEDIA_TYPE_VIDEO
+               ? parameters.width > 0 && parameters.height > 0
+               : parameters.sample_rate > 0 && parameters.ch_layout.nb_channels > 0;
+}
+
+bool HasThreeFields(const AVPacket& picture)
+{
+    return picture.duration > NtscFrame + NtscField / 2;
+}
+
+void Shift(AVPacket& packet, Ticks shift)
+{
+    for (int64_t* const time : {&packet.pts, &packet.dts})
+        if (*time != AV_NOPTS_VALUE)
+            *time += shift;
+}
+} // namespace
+
+// Bytes of a piece, taken apart.
+class PieceInput
+{
+public:
+    PieceInput(const char* format, BlockReader reader)
+    {
+        auto source = std::make_unique<BlockSource>();
+        source->reader = std::move(reader);
+        m_source = source.get();
+        m_io = OpenIo(std::move(source), false, false);
+        AVFormatContext* context = avformat_alloc_context();
+        Media::Check(context ? 0 : AVERROR(ENOMEM));
+        context->pb = m_io.get();
+        context->flags |= AVFMT_FLAG_GENPTS; // a DVD tells the time of one picture in each group
+        context->correct_ts_overflow = 0;    // the tables count as the stream does
+        context->max_analyze_duration = AV_TIME_BASE;
+        const int code = avformat_open_input(&context, nullptr, av_find_input_format(format), nullptr);
+        m_context.reset(context);
+        CheckBytes();
+        Media::Check(code);
+        avformat_find_stream_info(context, nullptr);
+    }
+
+    // Null at the end.
+    PacketPtr Read()
+    {
+        PacketPtr packet = Media::NewPacket();
+        int code = 0;
+        do
+            code = av_read_frame(m_context.get(), packet.get());
+        while (code == AVERROR(EAGAIN) || (code == AVERROR_INVALIDDATA && !m_io->eof_reached));
+        if (code >= 0)
+            return packet;
+        CheckBytes();
+        if (code != AVERROR_EOF && code != AVERROR_INVALIDDATA)
+            Media::Check(code);
+        return nullptr;
+    }
+    std::span<AVStream*> GetStreams() const { return {m_context->streams, m_context->nb_streams}; }
+
+private:
+    void CheckBytes() const
+    {
+        if (FAILED(m_source->result))
+            AtlThrow(m_source->result);
+    }
+
+    IoPtr m_io;
+    BlockSource* m_source; // owned by m_io
+    std::unique_ptr<AVFormatContext, Media::LibraryDeleter<avformat_close_input>> m_context;
+};
+
+ProgrammeReader::ProgrammeReader(Programme programme, const std::vector<size_t>& tracks)
+    : m_programme(std::move(programme))
+{
+    if (m_programme.pieces.empty())
+        AtlThrow(E_INVALIDARG);
+    for (const size_t track : tracks)
+        m_outputs.emplace_back().track = track;
+    for (Output& output : m_outputs)
+        output.stream.parameters = GetTableParameters(m_programme.tracks.at(output.track));
+    Guarded([&] { return Describe(), S_OK; }); // what can't be read fails when it is due
+
+    for (Output& output : m_outputs)
+    {
+        const Track& track = m_programme.tracks[output.track];
+        AVCodecParameters& parameters = *output.stream.parameters;
+        if (track.shape.num)
+            parameters.sample_aspect_ratio = av_mul_q(track.shape, {parameters.height, parameters.width});
+        output.stream = StreamFromParameters(parameters, TickBase, output.hasPulldown ? FilmRate : track.frameRate);
+    }
+}
+ProgrammeReader::~ProgrammeReader() = default;
+
+// The streams know more than the tables. It is the longest piece that tells: the first may be a maker's sign.
+void ProgrammeReader::Describe()
+{
+    const Piece& piece =
+        *std::ranges::max_element(m_programme.pieces, {}, [](const Piece& each) { return each.end - each.begin; });
+    PieceInput input(m_programme.format, piece.open(piece.begin, piece.begin + StorageMargin));
+    for (const AVStream* stream : input.GetStreams())
+    {
+        const int index = FindOutput(piece, *stream);
+        if (index >= 0 && IsDescribed(*stream->codecpar))
+            m_outputs[index].stream.parameters = CStreamParameters(*stream->codecpar);
+    }
+    int pictures = 0, longPictures = 0;
+    while (const PacketPtr packet = input.Read())
+    {
+        const int index = FindOutput(piece, *input.GetStreams()[packet->stream_index]);
+        if (index < 0 || av_cmp_q(GetTrack(index).frameRate, NtscRate) != 0)
+            continue;
+        ++pictures;
+        longPictures += HasThreeFields(*packet);
+        m_outputs[index].hasPulldown = longPictures * 3 > pictures;
+    }
+}
+
+int ProgrammeReader::FindOutput(const Piece& piece, const AVStream& stream) const
+{
+    const auto found = std::ranges::find_if(m_outputs, [&](const Output& output) {
+        const Track& track = m_programme.tracks[output.track];
+        // TrueHD shares its id with the same sound in AC-3.
+        return piece.ids[output.track] == stream.id && track.kind == stream.codecpar->codec_type &&
+               (track.codec != AV_CODEC_ID_TRUEHD || stream.codecpar->codec_id == track.codec);
+    });
+    return found == m_outputs.end() ? -1 : static_cast<int>(found - m_outputs.begin());
+}
+
+void ProgrammeReader::Seek(Ticks position)
+{
+    m_input.reset();
+    m_position = position;
+    m_hasPicture = false;
+    m_place = 0;
+    for (m_piece = 0; m_piece < m_programme.pieces.size(); ++m_piece)
+    {
+        const Piece& piece = m_programme.pieces[m_piece];
+        if (position < m_place + piece.end - piece.begin)
+            break;
+        m_place += piece.end - piece.begin;
+    }
+    for (Output& output : m_outputs)
+        output.last = AV_NOPTS_VALUE;
+}
+
+void ProgrammeReader::OpenPiece()
+{
+    Ticks margin = StorageMargin;
+    for (Output& output : m_outputs)
+    {
+        output.isPastPiece = false;
+        output.pictureFlags = AV_PKT_FLAG_DISCARD;
+        if (m_programme.tracks[output.track].kind == AVMEDIA_TYPE_SUBTITLE)
+            margin = SubtitleMargin;
+    }
+    const Piece& piece = m_programme.pieces[m_piece];
+    const Ticks from = piece.begin + std::max<Ticks>(0, m_position - m_place);
+    m_input = std::make_unique<PieceInput>(m_programme.format, piece.open(from - margin, piece.end + StorageMargin));
+}
+
+PacketPtr ProgrammeReader::Read()
+{
+    while (m_piece < m_programme.pieces.size())
+    {
+        const Piece& piece = m_programme.pieces[m_piece];
+        if (!m_input)
+            OpenPiece();
+        while (PacketPtr packet = m_input->Read())
+        {
+            packet->stream_index = FindOutput(piece, *m_input->GetStreams()[packet->stream_index]);
+            Shift(*packet, m_place - piece.begin);
+            if (packet->stream_index >= 0 && Place(m_outputs[packet->stream_index], *packet))
+                return packet;
+        }
+        m_input.reset();
+        m_place += piece.end - piece.begin;
+        ++m_piece;
+    }
+    const auto isPictures = [](const Output& each) { return each.stream.parameters->codec_type == AVMEDIA_TYPE_VIDEO; };
+    if (!m_hasPicture && std::ranges::any_of(m_outputs, isPictures))
+        ThrowDamaged();
+    return nullptr;
+}
+
+// False: nothing of the packet belongs to the piece.
+bool ProgrammeReader::Place(Output& output, AVPacket& packet)
+{
+    const Piece& piece = m_programme.pieces[m_piece];
+    const Ticks end = m_place + piece.end - piece.begin;
+    const AVMediaType kind = output.stream.parameters->codec_type;
+    if (kind == AVMEDIA_TYPE_VIDEO)
+        return CutPicture(output, packet, end);
+    if (packet.pts == AV_NOPTS_VALUE || packet.pts >= end)
+        return false;
+    return kind == AVMEDIA_TYPE_AUDIO ? CutSound(output, packet, end) : CutSubtitle(output, packet, end);
+}
+
+// A picture belongs where its middle is. One without a time, such as a second field, goes with the one before it.
+bool ProgrammeReader::CutPicture(Output& output, AVPacket& packet, Ticks end)
+{
+    output.isPastPiece |= packet.dts != AV_NOPTS_VALUE && packet.dts >= end;
+    if (output.isPastPiece)
+        return false;
+    if (packet.pts != AV_NOPTS_VALUE)
+    {
+        const Ticks middle = packet.pts + packet.duration / 2;
+        output.pictureFlags = middle >= m_place && middle < end ? 0 : AV_PKT_FLAG_DISCARD;
+        // Pictures of two and of three fields take turns; the film had them evenly spaced.
+        if (output.hasPulldown && !HasThreeFields(packet))
+            packet.pts -= NtscField / 2;
+    }
+    packet.flags |= output.pictureFlags;
+    m_hasPicture |= !output.pictureFlags;
+    return true;
+}
+
+bool ProgrammeReader::CutSound(Output& output, AVPacket& packet, Ticks end) const
+{
+    const Ticks before = m_place - packet.pts, behind = packet.pts + packet.duration - end;
+    // Decoders need a little of what lies before; at the programme's start they cut it off themselves.
+    if (m_place > 0 && before >= std::max<Ticks>(packet.duration, 1))
+        return false;
+    const auto samples = [&](Ticks time) {
+        return static_cast<uint32_t>(av_rescale(std::max<Ticks>(0, time), output.stream.parameters->sample_rate, TicksPerSecond));
+    };
+    const uint32_t skipped = m_place > 0 ? samples(before) : 0;
+    if (skipped || behind > 0)
+    {
+        uint8_t* const cuts = av_packet_new_side_data(&packet, AV_PKT_DATA_SKIP_SAMPLES, 10);
+        Media::Check(cuts ? 0 : AVERROR(ENOMEM));
+        AV_WL32(cuts, skipped);
+        AV_WL32(cuts + 4, samples(behind));
+    }
+    // The two packets at a joint overlap; sound that is passed through must not go back in time.
+    if (output.last != AV_NOPTS_VALUE && packet.pts <= output.last)
+        packet.pts = output.last + Millisecond;
+    output.last = packet.dts = packet.pts;
+    return true;
+}
+
+// One that began before the piece is shown for what is left of its time.
+bool ProgrammeReader::CutSubtitle(const Output& output, AVPacket& packet, Ticks end) const
+{
+    Media::Subtitle subtitle;
+    const bool isRead = Media::SubtitleText(*output.stream.parameters, TickBase).Decode(packet, subtitle);
+    const Ticks shown = isRead ? subtitle.end_display_time * Millisecond : 0;
+    if (shown <= 0 || subtitle.end_display_time == UINT32_MAX) // it doesn't tell its end
+        return packet.pts >= m_place;
+    const Ticks stop = std::min(packet.pts + shown, end);
+    packet.pts = packet.dts = std::max(packet.pts, m_place);
+    packet.duration = stop - packet.pts;
+    return packet.duration > 0;
+}
+} // namespace Discs
