@@ -50,6 +50,10 @@ protected:
     // children before it plus 1. A negative index adds it at the end.
     template <class Item, class... Source>
     HRESULT AddChild(LONG insertBefore, const wchar_t* label, const Source&... source);
+    void AppendChild(std::wstring name, CKMItemConfiguratorBase* item)
+    {
+        m_children.push_back({std::move(name), item});
+    }
 
     void SetText(const wchar_t* key, const std::wstring& text)
     {

@@ -9,6 +9,7 @@
 
 #include <KavoEncoder.h>
 #include <KavoFilters.h>
+#include <KavoVideoDiscs.h>
 #include <comutils.h>
 #include <wmsdk.h>
 
@@ -450,6 +451,9 @@ HRESULT CKMItemProcessorDirectShow::HandleErrorAbort(HRESULT hrError)
         return OnIgnorableErrorAbort();
     case 0x800700DF: // the file is too large
         m_pProgress->SetErrorCode(KMT_Error_Mp3HDFormatLimit);
+        return E_FAIL;
+    case static_cast<ULONG>(VIDEODISC_E_COPY_PROTECTED):
+        m_pProgress->SetErrorCode(KMT_Error_CopyProtected);
         return E_FAIL;
     case static_cast<ULONG>(E_OUTOFMEMORY):
         m_pProgress->SetErrorCode(OutOfMemoryError);

@@ -3,7 +3,6 @@
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
 #include "KMTTranscoder/Options/ItemTree.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
-#include "KMTTranscoder/System/Iso639LanguageTable.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMFUri.h"
@@ -64,20 +63,6 @@ StreamSelectionEntry DescribePin(IPin* pin)
     }
     return entry;
 }
-
-// Writes the language to the input that the pin is connected to.
-HRESULT SetStreamLanguage(IPin* pPin, const StreamLanguage& language)
-{
-    CComPtr<IPin> input;
-    CComPtr<KavoDigital::IKDLanguage> target;
-    KM_TRY(DirectShowHelper::GetConnectedPin(pPin, &input));
-    KM_TRY(input.QueryInterface(&target));
-    const Iso639LanguageRecord* const record = Iso639LanguageTable::FindByCode(language.code);
-    if (!record)
-        return E_FAIL;
-    const wchar_t* const code = record->GetAlpha3Code();
-    return target->SetLanguageInfo(code, language.name.empty() ? code : language.name.c_str());
-}
 } // namespace
 
 CKMItemProcessorFile::CKMItemProcessorFile(CTranscoderProgress* pProgress,
@@ -133,10 +118,8 @@ HRESULT CKMItemProcessorFile::OnCreateCustomGraph()
     LogGraph();
     if (IsProfileType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC))
     {
-        for (size_t i = 0; i < std::min(audioPinList.size(), audioLanguages.size()); ++i)
-            SetStreamLanguage(audioPinList[i], audioLanguages[i]);
-        for (size_t i = 0; i < std::min(subpicturePinList.size(), subpictureLanguages.size()); ++i)
-            SetStreamLanguage(subpicturePinList[i], subpictureLanguages[i]);
+        SetStreamLanguages(audioPinList, audioLanguages);
+        SetStreamLanguages(subpicturePinList, subpictureLanguages);
     }
     return S_OK;
 }
@@ -186,16 +169,8 @@ HRESULT CKMItemProcessorFile::SelectStreams(PinList& videoPinList, PinList& audi
     videoPinList.clear();
     audioPinList.clear();
 
-    CComPtr<IKMTranscoderProfileGeneric> profile;
-    LONG maxAudio = 0, maxSubpicture = 0;
-    KM_TRY(m_profileWrapper.GetGenericProfile(&profile));
-    if (!profile)
-        return E_POINTER;
-    KM_TRY(profile->GetMaxAudioStreamCount(&maxAudio));
-    KM_TRY(profile->GetMaxSubpictureStreamCount(&maxSubpicture));
-    const bool takesVideo = IsProfileType(KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC) ||
-                            IsProfileType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC) ||
-                            IsProfileType(KMT_PROFILETYPE_VIDEO_MPEG);
+    StreamLimits limits;
+    KM_TRY(GetStreamLimits(m_profileWrapper, limits));
 
     const auto select = [&](Streams& streams, LONG maximum, PinList& pins,
                             std::vector<StreamLanguage>* languages) -> HRESULT {
@@ -213,7 +188,7 @@ HRESULT CKMItemProcessorFile::SelectStreams(PinList& videoPinList, PinList& audi
         }
         return S_OK;
     };
-    KM_TRY(select(video, takesVideo ? 1 : 0, videoPinList, nullptr));
-    KM_TRY(select(audio, maxAudio, audioPinList, &audioLanguages));
-    return select(subpicture, maxSubpicture, subpicturePinList, &subpictureLanguages);
+    KM_TRY(select(video, limits.video, videoPinList, nullptr));
+    KM_TRY(select(audio, limits.audio, audioPinList, &audioLanguages));
+    return select(subpicture, limits.subpicture, subpicturePinList, &subpictureLanguages);
 }

@@ -2,11 +2,7 @@
 #pragma once
 
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDirectShow.h"
-
-struct StreamLanguage
-{
-    std::wstring code, name;
-};
+#include "KMTTranscoder/ItemProcessor/TargetStreams.h"
 
 class CKMItemProcessorFile : public CKMItemProcessorDirectShow
 {

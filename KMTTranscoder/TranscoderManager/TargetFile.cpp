@@ -23,6 +23,21 @@ bool TouchFile(const std::wstring& path, DWORD disposition)
                                     disposition, FILE_ATTRIBUTE_NORMAL, nullptr);
     return file != INVALID_HANDLE_VALUE && CloseHandle(file);
 }
+
+// An existing file, by its name or by where that leads.
+bool IsInFolder(const std::wstring& path, const std::wstring& folder)
+{
+    namespace fs = std::filesystem;
+    std::error_code error;
+    const fs::path file = fs::absolute(Utf8FromWide(path), error), wanted = Utf8FromWide(folder);
+    if (!fs::is_directory(wanted, error) || !fs::exists(file, error))
+        return false;
+    for (fs::path place : {fs::canonical(file, error), fs::canonical(file.parent_path(), error)})
+        for (; place.has_relative_path(); place = place.parent_path())
+            if (fs::equivalent(place, wanted, error))
+                return true;
+    return false;
+}
 } // namespace
 
 HRESULT CTargetFile::Prepare()
@@ -100,8 +115,9 @@ std::wstring CProtectedFiles::ProtectSource(const std::wstring& strUri)
 
 bool CProtectedFiles::IsProtected(const std::wstring& path) const
 {
-    return std::ranges::any_of(m_paths,
-                               [&](const std::wstring& other) { return IsSameFile(path.c_str(), other.c_str()); });
+    return std::ranges::any_of(m_paths, [&](const std::wstring& other) {
+        return IsSameFile(path.c_str(), other.c_str()) || IsInFolder(path, other);
+    });
 }
 
 HRESULT CExistingTargets::ResolveExistingTarget(std::wstring& strTargetPath, bool* bSkipThisJob,

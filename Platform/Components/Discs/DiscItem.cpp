@@ -22,7 +22,7 @@ constexpr struct
 
 CComPtr<DiscItem> DiscItem::CreateRoot(const wchar_t* prefix)
 {
-    const CComPtr<DiscItem> root = NewObject<DiscItem>();
+    const CComPtr<DiscItem> root = MakeObject<DiscItem>().p;
     root->m_prefix = prefix;
     return root;
 }

@@ -1,6 +1,7 @@
 // The tree of items that a DVD or Blu-ray shows: titles, angles, chapters and streams.
 #pragma once
 
+#include "DirectShow/Objects.h"
 #include "Programme.h"
 
 #include <KavoVideoDiscs.h>
@@ -10,15 +11,6 @@
 
 namespace Discs
 {
-// A new object with an interface map, which doesn't keep the engine's module loaded.
-template <class T> CComPtr<T> NewObject()
-{
-    CComObjectNoLock<T>* object = nullptr;
-    if (const HRESULT hr = CComObjectNoLock<T>::Construct(&object); FAILED(hr))
-        AtlThrow(hr);
-    return CComPtr<T>(object);
-}
-
 // What both factories do: a new disc object, opened by its Open.
 template <class Disc, class Interface> HRESULT OpenDisc(const wchar_t* uri, Interface** out)
 {
@@ -28,7 +20,7 @@ template <class Disc, class Interface> HRESULT OpenDisc(const wchar_t* uri, Inte
     return Guarded([&] {
         if (!uri)
             return E_POINTER;
-        const CComPtr<Disc> disc = NewObject<Disc>();
+        const auto disc = MakeObject<Disc>();
         disc->Open(FindDisc(uri));
         return disc.QueryInterface(out);
     });

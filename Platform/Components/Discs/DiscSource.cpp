@@ -101,8 +101,8 @@ private:
 CComPtr<IBaseFilter> CreateDiscSource(const Programme& programme, const std::vector<size_t>& tracks)
 {
     CComPtr<IBaseFilter> filter;
-    const HRESULT hr =
-        Media::CreateFilter<DiscSource>(nullptr, IBaseFilter::iid, reinterpret_cast<void**>(&filter), programme, tracks);
+    const HRESULT hr = Media::CreateFilter<DiscSource>(nullptr, IBaseFilter::iid, reinterpret_cast<void**>(&filter),
+                                                       programme, tracks);
     if (FAILED(hr))
         AtlThrow(hr);
     return filter;

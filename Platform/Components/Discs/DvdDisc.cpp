@@ -147,7 +147,8 @@ VobFiles DvdDisc::FindTitleVobs(int set) const
     VobFiles vobs;
     for (int part = 1; part <= MostVobFiles; ++part)
     {
-        const std::string name = (set < 10 ? "VTS_0" : "VTS_") + std::to_string(set) + "_" + std::to_string(part) + ".VOB";
+        const std::string name =
+            (set < 10 ? "VTS_0" : "VTS_") + std::to_string(set) + "_" + std::to_string(part) + ".VOB";
         if (isFolder)
         {
             std::error_code error;

@@ -65,7 +65,8 @@ Track DescribeSound(const vtsi_mat_t& set, const pgc_t& chain, size_t index)
 // Subtitles name their colours by number. This is the header of a VobSub file, which tells them.
 std::string MakeSubtitleHeader(const Track& picture, const pgc_t& chain)
 {
-    std::string header = "size: " + std::to_string(picture.width) + "x" + std::to_string(picture.height) + "\npalette: ";
+    std::string header =
+        "size: " + std::to_string(picture.width) + "x" + std::to_string(picture.height) + "\npalette: ";
     for (int i = 0; i < 16; ++i)
     {
         const uint32_t color = chain.palette[i];

@@ -64,8 +64,8 @@ CStreamParameters GetTableParameters(const Track& track)
     {
         parameters->extradata = static_cast<uint8_t*>(av_mallocz(track.header.size() + AV_INPUT_BUFFER_PADDING_SIZE));
         Media::Check(parameters->extradata ? 0 : AVERROR(ENOMEM));
-        parameters->extradata_size = static_cast<int>(track.header.copy(reinterpret_cast<char*>(parameters->extradata),
-                                                                        track.header.size()));
+        parameters->extradata_size =
+            static_cast<int>(track.header.copy(reinterpret_cast<char*>(parameters->extradata), track.header.size()));
     }
     return parameters;
 }
@@ -75,6 +75,18 @@ bool IsDescribed(const AVCodecParameters& parameters)
     return parameters.codec_type == AVMEDIA_TYPE_VIDEO
                ? parameters.width > 0 && parameters.height > 0
                : parameters.sample_rate > 0 && parameters.ch_layout.nb_channels > 0;
+}
+
+// One decoder takes both; the library corrects its first guess among them as it reads.
+bool IsSameCodec(AVCodecID first, AVCodecID second)
+{
+    const auto family = [](AVCodecID codec) {
+        return codec == AV_CODEC_ID_MPEG1VIDEO ? AV_CODEC_ID_MPEG2VIDEO
+               : codec == AV_CODEC_ID_MP3      ? AV_CODEC_ID_MP2
+               : codec == AV_CODEC_ID_EAC3     ? AV_CODEC_ID_AC3
+                                               : codec;
+    };
+    return family(first) == family(second);
 }
 
 bool HasThreeFields(const AVPacket& picture)
@@ -240,9 +252,15 @@ PacketPtr ProgrammeReader::Read()
             OpenPiece();
         while (PacketPtr packet = m_input->Read())
         {
-            packet->stream_index = FindOutput(piece, *m_input->GetStreams()[packet->stream_index]);
+            const AVStream& stream = *m_input->GetStreams()[packet->stream_index];
+            packet->stream_index = FindOutput(piece, stream);
+            if (packet->stream_index < 0)
+                continue;
+            Output& output = m_outputs[packet->stream_index];
+            if (!IsSameCodec(stream.codecpar->codec_id, output.stream.parameters->codec_id))
+                ThrowDamaged(); // the decoder would leave this piece out
             Shift(*packet, m_place - piece.begin);
-            if (packet->stream_index >= 0 && Place(m_outputs[packet->stream_index], *packet))
+            if (Place(output, *packet))
                 return packet;
         }
         m_input.reset();
@@ -294,7 +312,8 @@ bool ProgrammeReader::CutSound(Output& output, AVPacket& packet, Ticks end) cons
     if (m_place > 0 && before >= std::max<Ticks>(packet.duration, 1))
         return false;
     const auto samples = [&](Ticks time) {
-        return static_cast<uint32_t>(av_rescale(std::max<Ticks>(0, time), output.stream.parameters->sample_rate, TicksPerSecond));
+        return static_cast<uint32_t>(
+            av_rescale(std::max<Ticks>(0, time), output.stream.parameters->sample_rate, TicksPerSecond));
     };
     const uint32_t skipped = m_place > 0 ? samples(before) : 0;
     if (skipped || behind > 0)

@@ -1,0 +1,146 @@
+#include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorDvd.h"
+
+#include "Runtime/KMRuntimeLogger.h"
+
+#include <cmath>
+
+namespace
+{
+using Reduction = IVideoDvdItemReduction;
+
+class CKMItemConfiguratorDvd : public CKMItemConfiguratorDvdRoot,
+                               public IKMTranscoderOptionDisableStrategy,
+                               public IKMTranscoderOptionVideoAnalysisResult
+{
+public:
+    BEGIN_COM_MAP(CKMItemConfiguratorDvd)
+    COM_INTERFACE_ENTRY(IKMTranscoderOptionDisableStrategy)
+    COM_INTERFACE_ENTRY(IKMTranscoderOptionVideoAnalysisResult)
+    COM_INTERFACE_ENTRY_CHAIN(CKMItemConfiguratorDvdRoot)
+    END_COM_MAP()
+
+    HRESULT Initialize(IVideoDiscItem* pItem)
+    {
+        KM_TRY(InitializeNode(pItem));
+        if (GetType() == DiscItemType::StreamVideo)
+            KM_TRY(m_pOptionContainer->DeclareOption(KMT_OPTION_VIDEOANALYSISRESULT));
+        KM_TRY(m_pOptionContainer->DeclareOption(KMT_OPTION_REDUCIBILITY));
+        return m_pOptionContainer->DeclareOption(KMT_OPTION_DISABLESTRATEGY);
+    }
+
+    HRESULT GetStrategy(LONG* pStrategy) override
+    {
+        KM_OUT(pStrategy);
+        *pStrategy = 0;
+        LONG strategy = 0;
+        const HRESULT hr = Reduce(&Reduction::GetStrategy, &strategy);
+        if (SUCCEEDED(hr) && strategy >= 1 && strategy <= 4)
+            *pStrategy = strategy;
+        return hr;
+    }
+    HRESULT InvokeStrategy2() override { return Reduce(&Reduction::InvokeStrategy2); }
+    HRESULT InvokeStrategy3() override { return Reduce(&Reduction::InvokeStrategy3); }
+    HRESULT InvokeStrategy4(LONG value) override { return Reduce(&Reduction::InvokeStrategy4, value); }
+    HRESULT InvokeStrategy5(LONG first, LONG second, LONG third, SAFEARRAY* pData) override
+    {
+        return Reduce(&Reduction::InvokeStrategy5, first, second, third, pData);
+    }
+    HRESULT InvokeStrategy6() override { return Reduce(&Reduction::InvokeStrategy6); }
+
+    HRESULT get_AvgTimePerFrame(LONGLONG* pllValue) override
+    {
+        KM_CHECK_RETVAL(pllValue);
+        double dblFramerate = 1.0;
+        const HRESULT hr = KM_CALL(m_MetaData.GetMetaDataValue(KMT_DVDITEM_METADATA_VIDEO_FRAMERATE, &dblFramerate));
+        const double time = 10'000'000.0 / (dblFramerate == 0.0 ? 1.0 : dblFramerate);
+        *pllValue = std::abs(time) < 9e18 ? static_cast<LONGLONG>(time) : 0;
+        return hr;
+    }
+// The log names the getter, its output and its key.
+#define KMT_ANALYSIS_VALUE(getter, Type, out, key)                                                                     \
+    HRESULT getter(Type* out) override                                                                                 \
+    {                                                                                                                  \
+        KM_CHECK_RETVAL(out);                                                                                          \
+        *out = 0;                                                                                                      \
+        return KM_CALL(m_MetaData.GetMetaDataValue(key, out));                                                         \
+    }
+    KMT_ANALYSIS_VALUE(get_IsTelecined, VARIANT_BOOL, pbValue, KMT_DVDITEM_METADATA_VIDEO_TELECINE)
+    KMT_ANALYSIS_VALUE(get_IsInterlaced, VARIANT_BOOL, pbValue, KMT_DVDITEM_METADATA_VIDEO_INTERLACED)
+    KMT_ANALYSIS_VALUE(get_IsTopFieldFirst, VARIANT_BOOL, pbValue, KMT_DVDITEM_METADATA_VIDEO_TOPFIELDFIRST)
+    KMT_ANALYSIS_VALUE(get_Width, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_WIDTH)
+    KMT_ANALYSIS_VALUE(get_Height, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_HEIGHT)
+    KMT_ANALYSIS_VALUE(get_CropTop, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_CROPTOP)
+    KMT_ANALYSIS_VALUE(get_CropLeft, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_CROPLEFT)
+    KMT_ANALYSIS_VALUE(get_CropRight, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_CROPRIGHT)
+    KMT_ANALYSIS_VALUE(get_CropBottom, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_CROPBOTTOM)
+#undef KMT_ANALYSIS_VALUE
+};
+} // namespace
+
+CKMItemConfiguratorDvdRoot::CKMItemConfiguratorDvdRoot()
+    : CKMItemConfiguratorDisc([]() -> const Kind& {
+          static constexpr TypeRow types[] = {
+              {KMT_DVDITEM_METADATA_TYPE_TITLE, DiscItemType::Title, HasOutput | HasChapters | HasSplit},
+              {KMT_DVDITEM_METADATA_TYPE_TITLEMULTIANGLE, DiscItemType::TitleMultiAngle, 0},
+              {KMT_DVDITEM_METADATA_TYPE_ANGLE, DiscItemType::Angle, HasOutput | HasChapters | HasSplit},
+              {KMT_DVDITEM_METADATA_TYPE_CHAPTER, DiscItemType::Chapter, HasOutput | StartsUsed},
+              {KMT_DVDITEM_METADATA_TYPE_STREAMVIDEO, DiscItemType::StreamVideo, 0},
+              {KMT_DVDITEM_METADATA_TYPE_STREAMAUDIO, DiscItemType::StreamAudio, HasOrder},
+              {KMT_DVDITEM_METADATA_TYPE_STREAMSUBTITLE, DiscItemType::StreamSubtitle, HasOrder},
+          };
+          static constexpr Kind kind{KMT_DVDITEM_METADATA_TYPE, KMT_DVDITEM_METADATA_DURATION,
+                                     IVideoDvdChapterList::iid, types};
+          return kind;
+      }())
+{
+}
+
+HRESULT CKMItemConfiguratorDvdRoot::Create(IVideoDisc* pDisc, CKMItemConfiguratorDisc** ppRoot)
+{
+    return CreateTree<CKMItemConfiguratorDvdRoot>(pDisc, ppRoot);
+}
+
+HRESULT CKMItemConfiguratorDvdRoot::Initialize(IVideoDisc* pDisc)
+{
+    KM_TRY(InitializeRoot(pDisc));
+    return m_pOptionContainer->DeclareOption(KMT_OPTION_REDUCIBILITY);
+}
+
+HRESULT CKMItemConfiguratorDvdRoot::AddDiscChild(LONG index, IVideoDiscItem* pItem)
+{
+    CComPtr<CComObject<CKMItemConfiguratorDvd>> pNode;
+    KM_TRY(CComUtils::CreateComObject<CKMItemConfiguratorDvd>(&pNode));
+    KM_TRY(pNode->Initialize(pItem));
+    AppendChild(KMRuntimeLogger::FormatString(L"%08X", index), pNode);
+    return S_OK;
+}
+
+HRESULT CKMItemConfiguratorDvdRoot::GetReductionValues(double* pFirst, double* pSecond, double* pThird)
+{
+    for (double* const pValue : {pFirst, pSecond, pThird})
+        if (pValue)
+            *pValue = 0.0;
+    return pFirst && pSecond && pThird ? Reduce(&Reduction::GetReductionValues, pFirst, pSecond, pThird) : E_POINTER;
+}
+
+HRESULT CKMItemConfiguratorDvdRoot::GetReductionFlag(VARIANT_BOOL* pFlag)
+{
+    KM_OUT(pFlag);
+    *pFlag = VARIANT_FALSE;
+    return Reduce(&Reduction::GetReductionFlag, pFlag);
+}
+
+HRESULT CKMItemConfiguratorDvdRoot::SetReductionValue(double value)
+{
+    return Reduce(&Reduction::SetReductionValue, value);
+}
+
+HRESULT CKMItemConfiguratorDvdRoot::GetFirstReductionInt64(LONGLONG* pValue)
+{
+    return Reduce(&Reduction::GetFirstReductionInt64, pValue);
+}
+
+HRESULT CKMItemConfiguratorDvdRoot::GetSecondReductionInt64(LONGLONG* pValue)
+{
+    return Reduce(&Reduction::GetSecondReductionInt64, pValue);
+}

@@ -1,0 +1,192 @@
+#include "KMTTranscoder/ItemProcessor/KMItemProcessorDisc.h"
+
+#include "KMTTranscoder/Helper/KMTObjectInfo.h"
+#include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
+#include "Runtime/KMRuntimeLogger.h"
+
+#include <KavoFilters.h>
+
+#include <algorithm>
+#include <mutex>
+
+namespace
+{
+// Transcoders may share a disc, and marks and range lie on it until its filter is made.
+std::mutex g_marksLock;
+
+void Limit(DiscNodes& items, LONG maximum)
+{
+    items.resize(std::min<size_t>(items.size(), std::max(0, maximum)));
+}
+} // namespace
+
+CKMItemProcessorDisc::CKMItemProcessorDisc(IVideoDisc* pDisc, CKMItemConfiguratorDisc* pItem,
+                                           const wchar_t* wszTargetFilePath, CTranscoderProgress* pProgress,
+                                           REFIID selectionId, LONG lSourceFlags)
+    : CKMItemProcessorDirectShow(pProgress, pItem, wszTargetFilePath), m_pDisc(pDisc), m_pItem(pItem),
+      m_selectionId(selectionId), m_lSourceFlags(lSourceFlags)
+{
+}
+
+HRESULT CKMItemProcessorDisc::OnCreateCustomGraph()
+{
+    if (!m_pDisc)
+        return E_POINTER;
+    CollectUsedStreams(*m_pItem);
+    KM_TRY(LimitStreamsToProfile());
+    if (m_videoItems.empty() && m_audioItems.empty())
+        return E_FAIL;
+    m_nVideoStreamCount = static_cast<ULONG>(m_videoItems.size());
+    m_nAudioStreamCount = static_cast<ULONG>(m_audioItems.size());
+    KM_LOG(Info, L"Selected stream count: v=%d, a=%d, s=%d", m_nVideoStreamCount, m_nAudioStreamCount,
+           static_cast<ULONG>(m_subtitleItems.size()));
+    {
+        const std::lock_guard lock(g_marksLock);
+        KM_TRY(SelectStreamsOnDisc());
+        KM_TRY(CreateSourceFilter());
+    }
+    Pins pins = GetSourcePins();
+    KM_TRY(ArrangePins(pins));
+    if (pins.video.empty() && pins.audio.empty())
+        return E_FAIL;
+    if (m_videoItems.empty() && !pins.video.empty())
+        KM_TRY(DirectShowHelper::AddNullAudioRenderer(m_pGraphBuilder, std::exchange(pins.video, {}).front()));
+    return BuildBehind(pins);
+}
+
+// A title has its own streams, or those of its chapters when it is split.
+void CKMItemProcessorDisc::CollectUsedStreams(CKMItemConfiguratorDisc& node)
+{
+    const bool isSplit = node.IsSplitByChapter();
+    const bool goesDeeper = isSplit || node.GetType() != DiscItemType::Title;
+    DiscNodes video, audio; // used or not
+    for (const auto& child : node.GetChildren())
+    {
+        const DiscItemType type = child->GetType();
+        DiscNodes* const items = type == DiscItemType::StreamVideo      ? &m_videoItems
+                                 : type == DiscItemType::StreamAudio    ? &m_audioItems
+                                 : type == DiscItemType::StreamSubtitle ? &m_subtitleItems
+                                                                        : nullptr;
+        if (!items && goesDeeper)
+            CollectUsedStreams(*child);
+        if (!items || isSplit)
+            continue;
+        if (child->IsItemUsed())
+            items->push_back(child);
+        if (type != DiscItemType::StreamSubtitle)
+            (type == DiscItemType::StreamVideo ? video : audio).push_back(child);
+    }
+    if (m_videoItems.empty() && m_audioItems.empty())
+    {
+        Limit(m_videoItems = video, 1);
+        Limit(m_audioItems = audio, 1);
+    }
+}
+
+HRESULT CKMItemProcessorDisc::LimitStreamsToProfile()
+{
+    StreamLimits limits;
+    KM_TRY(GetStreamLimits(m_profileWrapper, limits));
+    Limit(m_videoItems, limits.video);
+    Limit(m_audioItems, limits.audio);
+    Limit(m_subtitleItems, limits.subpicture);
+    return S_OK;
+}
+
+HRESULT CKMItemProcessorDisc::GetSelection(IVideoDiscItem* pItem, IVideoDiscItemSelection** ppSelection) const
+{
+    return pItem ? pItem->QueryInterface(m_selectionId, reinterpret_cast<void**>(ppSelection)) : E_POINTER;
+}
+
+HRESULT CKMItemProcessorDisc::SelectStreamsOnDisc()
+{
+    CComPtr<IVideoDiscItem> pRoot;
+    CComPtr<IVideoDiscItemSelection> pAll;
+    KM_TRY(m_pDisc->GetRootItem(&pRoot));
+    KM_TRY(GetSelection(pRoot, &pAll));
+    KM_TRY(pAll->SelectAll(0));
+    for (const DiscNodes* const items : {&m_videoItems, &m_audioItems, &m_subtitleItems})
+        for (const auto& pNode : *items)
+        {
+            CComPtr<IVideoDiscItem> pItem;
+            CComPtr<IVideoDiscItemSelection> pSelection;
+            KM_TRY(pNode->GetDiscItem(&pItem));
+            KM_TRY(GetSelection(pItem, &pSelection));
+            KM_TRY(pSelection->Select(-1));
+        }
+    return S_OK;
+}
+
+// The first of a pin's types that is of a known kind decides.
+CKMItemProcessorDisc::Pins CKMItemProcessorDisc::GetSourcePins() const
+{
+    using namespace DirectShowHelper;
+    Pins pins;
+    CPinEnumerator outputs(m_pSourceFilter);
+    for (CComPtr<IPin> pPin; SUCCEEDED(outputs.NextByDirection(&pPin, PINDIR_OUTPUT)); pPin = nullptr)
+    {
+        CMediaTypeEnumerator types(pPin);
+        PinList* list = nullptr;
+        for (GUID major, sub; !list && SUCCEEDED(types.Next(&major, &sub));)
+            list = IsVideoMediaType(major, sub)        ? &pins.video
+                   : IsAudioMediaType(major, sub)      ? &pins.audio
+                   : IsSubpictureMediaType(major, sub) ? &pins.subpicture
+                                                       : nullptr;
+        if (list)
+            list->push_back(pPin);
+    }
+    return pins;
+}
+
+HRESULT CKMItemProcessorDisc::BuildBehind(Pins& pins)
+{
+    CComPtr<IKMTranscoderOptions> pOptions;
+    CComPtr<IKMRTTObjectInfo> pObjectInfo;
+    const wchar_t* const mediaType = pins.video.empty()   ? L"CONTAINER.UNKNOWN{AUDIO.UNKNOWN}"
+                                     : pins.audio.empty() ? L"CONTAINER.UNKNOWN{VIDEO.UNKNOWN}"
+                                                          : L"CONTAINER.UNKNOWN{VIDEO.UNKNOWN,AUDIO.UNKNOWN}";
+    KM_TRY(m_pItemToTranscode->GetItemOptions(&pOptions));
+    KM_TRY(CreateObjectInfoFromSource(nullptr, nullptr, nullptr, mediaType, m_lSourceFlags, &pObjectInfo));
+    KM_CHECK_CALL(m_pGraphFactoryRegistry->AppendTransformGraph(pOptions, pObjectInfo, m_profileWrapper,
+                                                                m_pGraphBuilder, pins.video, pins.audio));
+    KM_CHECK_CALL(BuildEncoderPart(pOptions, pObjectInfo, pins.video, pins.audio, pins.subpicture));
+    if (IsProfileType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC))
+    {
+        SetStreamLanguages(pins.audio, pins.audioLanguages);
+        SetStreamLanguages(pins.subpicture, pins.subpictureLanguages);
+    }
+    return S_OK;
+}
+
+HRESULT CKMItemProcessorDisc::GetOrder(CKMItemConfiguratorDisc* pItem, LONG* pOrder)
+{
+    CComPtr<IKMTranscoderOptionSetOrder> option;
+    KM_TRY(GetOptionById(pItem, KMT_OPTION_SETORDER, &option));
+    return option->GetOrder(pOrder);
+}
+
+HRESULT CKMItemProcessorDisc::DeleteGraph()
+{
+    m_pSourceFilter = nullptr;
+    const HRESULT hr = CKMItemProcessorDirectShow::DeleteGraph();
+    if (FAILED(hr))
+        KM_LOG(Error, L"DeleteGraph failed with 0x%08X", hr);
+    const std::lock_guard lock(g_marksLock);
+    if (const HRESULT hrDisc = DeleteSourceFilter(); FAILED(hrDisc))
+        KM_LOG(Error, L"DeleteSourceFilter failed with 0x%08X", hrDisc);
+    return hr;
+}
+
+HRESULT CKMItemProcessorDisc::OnPauseProcessing()
+{
+    CComPtr<IDataFlowControl> pDataFlowControl;
+    KM_TRY(m_pSourceFilter ? GetDataFlowControl(&pDataFlowControl) : E_POINTER);
+    return KM_CALL(pDataFlowControl->PauseDataFlow());
+}
+
+HRESULT CKMItemProcessorDisc::OnResumeProcessing()
+{
+    CComPtr<IDataFlowControl> pDataFlowControl;
+    KM_TRY(m_pSourceFilter ? GetDataFlowControl(&pDataFlowControl) : E_POINTER);
+    return KM_CALL(pDataFlowControl->ResumeDataFlow());
+}

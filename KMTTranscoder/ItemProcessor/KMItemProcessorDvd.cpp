@@ -1,0 +1,104 @@
+// What is special about a DVD: it cuts the range itself, and its pins stand in the tree's order, named by their
+// languages.
+#include "KMTTranscoder/ItemProcessor/KMItemProcessorDisc.h"
+#include "Runtime/KMRuntimeLogger.h"
+
+#include <KavoFilters.h>
+
+#include <algorithm>
+#include <map>
+
+namespace
+{
+LONG ToMilliseconds(LONGLONG time)
+{
+    return static_cast<LONG>(std::clamp<LONGLONG>(time / 10'000, INT32_MIN, INT32_MAX));
+}
+
+class CKMItemProcessorDvd : public CKMItemProcessorDisc
+{
+public:
+    CKMItemProcessorDvd(IVideoDisc* pDisc, CKMItemConfiguratorDisc* pItem, const wchar_t* wszTargetFilePath,
+                        CTranscoderProgress* pProgress)
+        : CKMItemProcessorDisc(pDisc, pItem, wszTargetFilePath, pProgress, IVideoDvdItemSelection::iid, SourceFlagDvd)
+    {
+    }
+
+protected:
+    void OnRestrictDurationByRange() override {}
+
+    HRESULT CreateSourceFilter() override
+    {
+        CComPtr<IVideoDvdSourceFilter> pVideoDvdSourceFilter;
+        CComVariant vFilter;
+        KM_TRY(ApplyRangeToDiscItem());
+        KM_CHECK_CALL(m_pDisc.QueryInterface(&pVideoDvdSourceFilter));
+        KM_CHECK_CALL(pVideoDvdSourceFilter->CreateSourceFilter(&vFilter));
+        KM_CHECK_CALL(CComUtils::VariantCopyTo(vFilter, &m_pSourceFilter.p));
+        return KM_CALL(m_pGraphBuilder->AddFilter(m_pSourceFilter, L"Dvd Source"));
+    }
+    HRESULT DeleteSourceFilter() override
+    {
+        const CComQIPtr<IVideoDvdSourceFilter> pVideoDvdSourceFilter(m_pDisc.p);
+        return pVideoDvdSourceFilter ? pVideoDvdSourceFilter->DeleteSourceFilter() : S_OK;
+    }
+    HRESULT ArrangePins(Pins& pins) override
+    {
+        KM_TRY(OrderPinsBySetOrder(pins.audio, m_audioItems));
+        KM_TRY(OrderPinsBySetOrder(pins.subpicture, m_subtitleItems));
+        KM_TRY(GetPinLanguages(pins.audio, pins.audioLanguages));
+        return GetPinLanguages(pins.subpicture, pins.subpictureLanguages);
+    }
+    HRESULT GetDataFlowControl(IDataFlowControl** ppControl) override
+    {
+        return KMRuntimeLogger::CheckCall(m_pSourceFilter.QueryInterface(ppControl),
+                                          L"m_pDvdSourceFilter.QueryInterface(&pDataFlowControl)");
+    }
+
+private:
+    HRESULT ApplyRangeToDiscItem()
+    {
+        CComPtr<IKMTranscoderOptionRange> option;
+        if (FAILED(GetOptionById(m_pItemToTranscode.p, KMT_OPTION_RANGE, &option)))
+            return S_OK;
+        LONGLONG begin = -1, end = -1;
+        CComPtr<IVideoDiscItem> pItem;
+        CComPtr<IVideoDvdItemRange> pRange;
+        KM_TRY(option->GetRange(&begin, &end));
+        KM_TRY(m_pItem->GetDiscItem(&pItem));
+        KM_TRY(pItem.QueryInterface(&pRange));
+        KM_TRY(pRange->SetRangeStart(ToMilliseconds(begin)));
+        return pRange->SetRangeEnd(ToMilliseconds(end));
+    }
+    static HRESULT OrderPinsBySetOrder(PinList& pins, const DiscNodes& items)
+    {
+        std::multimap<LONG, CComPtr<IPin>> ordered;
+        for (size_t i = 0; i < pins.size(); ++i)
+        {
+            LONG order = -1;
+            if (i < items.size())
+                KM_TRY(GetOrder(items[i], &order));
+            ordered.emplace(order, pins[i]);
+        }
+        std::ranges::transform(ordered, pins.begin(), [](const auto& entry) { return entry.second; });
+        return S_OK;
+    }
+    static HRESULT GetPinLanguages(const PinList& pins, std::vector<StreamLanguage>& languages)
+    {
+        for (const CComPtr<IPin>& pPin : pins)
+        {
+            CComBSTR name;
+            KM_TRY(DirectShowHelper::GetPinName(pPin, &name));
+            languages.push_back({name.Text()});
+        }
+        return S_OK;
+    }
+};
+} // namespace
+
+std::unique_ptr<CKMItemProcessorDisc> MakeItemProcessorDvd(IVideoDisc* pDisc, CKMItemConfiguratorDisc* pItem,
+                                                           const wchar_t* wszTargetFilePath,
+                                                           CTranscoderProgress* pProgress)
+{
+    return std::make_unique<CKMItemProcessorDvd>(pDisc, pItem, wszTargetFilePath, pProgress);
+}

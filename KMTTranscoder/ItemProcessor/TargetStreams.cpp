@@ -1,0 +1,46 @@
+#include "KMTTranscoder/ItemProcessor/TargetStreams.h"
+
+#include "KMTTranscoder/System/Iso639LanguageTable.h"
+#include "Runtime/Foundation.h"
+#include "Runtime/KMRuntimeLogger.h"
+
+#include <KavoFilters.h>
+
+#include <algorithm>
+
+namespace
+{
+HRESULT SetStreamLanguage(IPin* pPin, const StreamLanguage& language)
+{
+    CComPtr<IPin> input;
+    CComPtr<KavoDigital::IKDLanguage> target;
+    KM_TRY(DirectShowHelper::GetConnectedPin(pPin, &input));
+    KM_TRY(input.QueryInterface(&target));
+    const Iso639LanguageRecord* const record = Iso639LanguageTable::FindByCode(language.code);
+    if (!record)
+        return E_FAIL;
+    const wchar_t* const code = record->GetAlpha3Code();
+    return target->SetLanguageInfo(code, language.name.empty() ? code : language.name.c_str());
+}
+} // namespace
+
+HRESULT GetStreamLimits(CProfileWrapper& profileWrapper, StreamLimits& limits)
+{
+    CComPtr<IKMTranscoderProfileGeneric> profile;
+    CComBSTR type;
+    KM_TRY(profileWrapper.GetGenericProfile(&profile));
+    if (!profile)
+        return E_POINTER;
+    KM_TRY(profileWrapper.GetProfileType(&type));
+    limits.video = IsEqualString(type, KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC) ||
+                   IsEqualString(type, KMT_PROFILETYPE_KAVODIGITAL_GENERIC) ||
+                   IsEqualString(type, KMT_PROFILETYPE_VIDEO_MPEG);
+    KM_TRY(profile->GetMaxAudioStreamCount(&limits.audio));
+    return profile->GetMaxSubpictureStreamCount(&limits.subpicture);
+}
+
+void SetStreamLanguages(const DirectShowHelper::PinList& pins, const std::vector<StreamLanguage>& languages)
+{
+    for (size_t i = 0; i < std::min(pins.size(), languages.size()); ++i)
+        SetStreamLanguage(pins[i], languages[i]);
+}

@@ -1,0 +1,19 @@
+// How many streams a target takes, and their languages; whatever the source is.
+#pragma once
+
+#include "Helper/DirectShowHelper.h"
+#include "KMTTranscoder/ProfileSchema/ProfileWrapper.h"
+
+struct StreamLimits
+{
+    LONG video = 0, audio = 0, subpicture = 0;
+};
+// E_POINTER without a generic profile.
+HRESULT GetStreamLimits(CProfileWrapper& profileWrapper, StreamLimits& limits);
+
+struct StreamLanguage
+{
+    std::wstring code, name;
+};
+// Tells them to the encoder's inputs that the pins are connected to. A language that can't be set is left out.
+void SetStreamLanguages(const DirectShowHelper::PinList& pins, const std::vector<StreamLanguage>& languages);

@@ -1,0 +1,118 @@
+#include "KMTTranscoder/TranscoderManager/VideoDiscSource.h"
+
+#include "KMTTranscoder/ObjectMap.h"
+
+using KMRuntimeLogger::CheckCall;
+
+HRESULT CKMTranscoderDiscSource::FinalConstruct()
+{
+    KM_TRY(CKMTranscoderBase::FinalConstruct());
+    return m_pOptionContainer->DeclareOption(KMT_OPTION_SERIALIZATION);
+}
+
+HRESULT CKMTranscoderDiscSource::TakeDisc(IUnknown* pWrapper, REFIID privateId, const wchar_t* queryText,
+                                          const wchar_t* getText)
+{
+    CComPtr<IVideoDisc> pDisc;
+    m_pDiscWrapper = nullptr;
+    HRESULT hr = CheckCall(pWrapper->QueryInterface(privateId, reinterpret_cast<void**>(&m_pDiscWrapper)), queryText);
+    if (SUCCEEDED(hr))
+        hr = CheckCall(m_pDiscWrapper->GetVideoDisc(&pDisc), getText);
+    if (FAILED(hr))
+        m_pRootProgress->SetErrorCode(KMT_Error_NotValidSource);
+    return hr;
+}
+
+HRESULT CKMTranscoderDiscSource::GetOpenedDisc(OpenedDisc* pOpened)
+{
+    return m_pDiscWrapper ? m_pDiscWrapper->GetOpenedDisc(pOpened) : E_POINTER;
+}
+
+// --------------------------------------------------------------------------------------------------------- Blu-ray
+HRESULT CKMTranscoderBDSource::get_VideoBD(IKMTVideoBD** ppVideoBD)
+{
+    KM_OUT(ppVideoBD);
+    return m_pVideoBDWrapper ? m_pVideoBDWrapper.CopyTo(ppVideoBD) : E_POINTER;
+}
+
+HRESULT CKMTranscoderBDSource::put_VideoBD(IKMTVideoBD* pVideoBD)
+{
+    if (!pVideoBD)
+        return E_POINTER;
+    m_pVideoBDWrapper = pVideoBD;
+    return TakeDisc(pVideoBD, IKMTVideoBDPrivate::iid, L"pVideoBD->QueryInterface(&pKMTVideoBDPrivate)",
+                    L"pKMTVideoBDPrivate->GetVideoBD(&m_pVideoBD)");
+}
+
+HRESULT CKMTranscoderBDSource::GetItemConfigurator(IKMTranscoderItemConfigurator** ppRoot)
+{
+    KM_OUT(ppRoot);
+    return m_pVideoBDWrapper ? m_pVideoBDWrapper->GetItemConfigurator(ppRoot) : E_POINTER;
+}
+
+HRESULT CKMTranscoderBDSource::OnSetSourcePath(BSTR bstrPath)
+{
+    if (!bstrPath)
+        return E_POINTER;
+    CComPtr<IKMTVideoBD> pVideoBDWrapper;
+    KM_TRY(CheckCall(CreateKMTVideoBD(nullptr, IKMTVideoBD::iid, reinterpret_cast<void**>(&pVideoBDWrapper)),
+                     L"CComUtils::CreateComObject(&pVideoBDWrapper)"));
+    KM_TRY(
+        CheckCall(pVideoBDWrapper->OpenVideoBD(bstrPath, nullptr), L"pVideoBDWrapper->OpenVideoBD(bstrPath, NULL )"));
+    return KM_CALL(put_VideoBD(pVideoBDWrapper));
+}
+
+// ------------------------------------------------------------------------------------------------------------- DVD
+HRESULT CKMTranscoderDvdSource::get_VideoDvd(IKMTVideoDvd** ppVideoDvd)
+{
+    KM_OUT(ppVideoDvd);
+    return m_pVideoDvdWrapper.CopyTo(ppVideoDvd);
+}
+
+HRESULT CKMTranscoderDvdSource::put_VideoDvd(IKMTVideoDvd* pVideoDvd)
+{
+    if (!pVideoDvd)
+        return E_POINTER;
+    m_pVideoDvdWrapper = pVideoDvd;
+    return TakeDisc(pVideoDvd, IKMTVideoDvdPrivate::iid, L"pVideoDvd->QueryInterface(&pKMTVideoDvdPrivate)",
+                    L"pKMTVideoDvdPrivate->GetVideoDvd(&m_pVideoDvd)");
+}
+
+HRESULT CKMTranscoderDvdSource::GetItemConfigurator(IKMTranscoderItemConfigurator** ppRoot)
+{
+    KM_OUT(ppRoot);
+    return m_pVideoDvdWrapper ? m_pVideoDvdWrapper->GetItemConfigurator(ppRoot) : E_POINTER;
+}
+
+HRESULT CKMTranscoderDvdSource::OnSetSourcePath(BSTR bstrPath)
+{
+    if (!bstrPath)
+        return E_POINTER;
+    CComPtr<IKMTVideoDvd> pVideoDvdWrapper;
+    KM_TRY(CheckCall(pVideoDvdWrapper.CoCreateInstance(CLSID_KMTVideoDvd),
+                     L"pVideoDvdWrapper.CoCreateInstance(__uuidof(KMTVideoDvd))"));
+    KM_CHECK_CALL(pVideoDvdWrapper->OpenVideoDvd(bstrPath));
+    return KM_CALL(put_VideoDvd(pVideoDvdWrapper));
+}
+
+CComPtr<IKMVideoDvd> CKMTranscoderDvdSource::GetVideoDvd()
+{
+    CComPtr<IVideoDisc> pDisc;
+    if (m_pDiscWrapper)
+        m_pDiscWrapper->GetVideoDisc(&pDisc);
+    return static_cast<IKMVideoDvd*>(pDisc.p);
+}
+
+HRESULT CKMTranscoderDvdSource::Serialize(IStream* pStream, KMT_SerializationType type)
+{
+    const CComPtr<IKMVideoDvd> pVideoDvd = GetVideoDvd();
+    return pVideoDvd ? pVideoDvd->Serialize(pStream, type == KMT_SerializationType_Xml ? VDST_Xml : VDST_Binary)
+                     : E_POINTER;
+}
+
+HRESULT CKMTranscoderDvdSource::Deserialize(IStream* pStream, KMT_SerializationType type)
+{
+    const CComPtr<IKMVideoDvd> pVideoDvd = GetVideoDvd();
+    return pVideoDvd ? pVideoDvd->Deserialize(pStream, type == KMT_SerializationType_Xml ? VDST_Xml : VDST_Binary)
+                     : E_POINTER;
+}

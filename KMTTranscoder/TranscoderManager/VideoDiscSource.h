@@ -1,0 +1,81 @@
+// Transcoders whose source is a DVD or Blu-ray: a path that they open, or a wrapper that the client has opened. The
+// tree of items is the wrapper's. What they do with the disc is left to the classes on top.
+#pragma once
+
+#include "KMTTranscoder/TranscoderManager/KMTVideoDisc.h"
+#include "KMTTranscoder/TranscoderManager/KMTranscoderBase.h"
+
+class CKMTranscoderDiscSource : public CKMTranscoderBase, public IKMTranscoderOptionSerialization
+{
+public:
+    BEGIN_COM_MAP(CKMTranscoderDiscSource)
+    COM_INTERFACE_ENTRY(IKMTranscoderOptionSerialization)
+    COM_INTERFACE_ENTRY_CHAIN(CKMTranscoderBase)
+    END_COM_MAP()
+
+    HRESULT FinalConstruct(); // declares the serialization option
+
+protected:
+    using CKMTranscoderBase::CKMTranscoderBase;
+
+    // Makes a wrapper the source; the texts name the two calls in the log.
+    HRESULT TakeDisc(IUnknown* pWrapper, REFIID privateId, const wchar_t* queryText, const wchar_t* getText);
+    // E_POINTER without a disc.
+    HRESULT GetOpenedDisc(OpenedDisc* pOpened);
+
+    CComPtr<IKMTVideoDiscPrivate> m_pDiscWrapper;
+};
+
+class CKMTranscoderBDSource : public CKMTranscoderDiscSource, public IKMTranscoderConfiguratorSourceVideoBD
+{
+public:
+    BEGIN_COM_MAP(CKMTranscoderBDSource)
+    COM_INTERFACE_ENTRY(IKMTranscoderConfiguratorSourceVideoBD)
+    COM_INTERFACE_ENTRY_CHAIN(CKMTranscoderDiscSource)
+    END_COM_MAP()
+
+    HRESULT get_VideoBD(IKMTVideoBD** ppVideoBD) override;
+    HRESULT put_VideoBD(IKMTVideoBD* pVideoBD) override;
+    HRESULT GetItemConfigurator(IKMTranscoderItemConfigurator** ppRoot) override;
+    HRESULT Serialize(IStream*, KMT_SerializationType) override { return E_FAIL; }
+    HRESULT Deserialize(IStream*, KMT_SerializationType) override { return E_FAIL; }
+
+protected:
+    explicit CKMTranscoderBDSource(std::initializer_list<const wchar_t*> targets)
+        : CKMTranscoderDiscSource({KMT_CONFIGURATOR_FOLDERPATH, KMT_CONFIGURATOR_SOURCE_VIDEOBD}, targets)
+    {
+    }
+    const wchar_t* GetRootName() const override { return L"BD"; }
+    HRESULT OnSetSourcePath(BSTR bstrPath) override;
+
+private:
+    CComPtr<IKMTVideoBD> m_pVideoBDWrapper;
+};
+
+class CKMTranscoderDvdSource : public CKMTranscoderDiscSource, public IKMTranscoderConfiguratorSourceVideoDvd
+{
+public:
+    BEGIN_COM_MAP(CKMTranscoderDvdSource)
+    COM_INTERFACE_ENTRY(IKMTranscoderConfiguratorSourceVideoDvd)
+    COM_INTERFACE_ENTRY_CHAIN(CKMTranscoderDiscSource)
+    END_COM_MAP()
+
+    HRESULT get_VideoDvd(IKMTVideoDvd** ppVideoDvd) override;
+    HRESULT put_VideoDvd(IKMTVideoDvd* pVideoDvd) override;
+    HRESULT GetItemConfigurator(IKMTranscoderItemConfigurator** ppRoot) override;
+    HRESULT Serialize(IStream* pStream, KMT_SerializationType type) override;
+    HRESULT Deserialize(IStream* pStream, KMT_SerializationType type) override;
+
+protected:
+    explicit CKMTranscoderDvdSource(std::initializer_list<const wchar_t*> targets)
+        : CKMTranscoderDiscSource({KMT_CONFIGURATOR_SOURCE_VIDEODVD, KMT_CONFIGURATOR_FOLDERPATH}, targets)
+    {
+    }
+    const wchar_t* GetRootName() const override { return L"DVD"; }
+    HRESULT OnSetSourcePath(BSTR bstrPath) override;
+    // The one that the wrapper has open now; null without any.
+    CComPtr<IKMVideoDvd> GetVideoDvd();
+
+private:
+    CComPtr<IKMTVideoDvd> m_pVideoDvdWrapper;
+};

@@ -1,0 +1,106 @@
+// The component for Blu-rays.
+#include "BluRayDisc.h"
+#include "DiscItem.h"
+
+#include <ClassTable.h>
+
+#include <strings.h>
+
+namespace Discs
+{
+namespace
+{
+class VideoBD : public CComObjectRoot, public IKMVideoBD, public IVideoBDSourceFilter
+{
+public:
+    BEGIN_COM_MAP(VideoBD)
+    COM_INTERFACE_ENTRY(IKMVideoBD)
+    COM_INTERFACE_ENTRY(IVideoBDSourceFilter)
+    END_COM_MAP()
+
+    void Open(const std::filesystem::path& path)
+    {
+        m_path = strcasecmp(path.filename().c_str(), "BDMV") == 0 ? path.parent_path() : path;
+        m_root = DiscItem::CreateRoot(L"BdItem.MetaData.");
+        for (const std::vector<Playlist>& angles : ReadPlaylists(m_path))
+            AddTitle(angles);
+    }
+
+    HRESULT GetRootItem(IVideoDiscItem** root) override { return root ? m_root.QueryInterface(root) : E_POINTER; }
+    HRESULT Query(LONG, LONG, LONG*, BSTR*) override { return E_NOTIMPL; }
+
+    HRESULT CreateSourceFilter(IGraphBuilder* graph, LONG title, LONG angle, VARIANT* filter) override
+    {
+        if (!graph || !filter)
+            return E_POINTER;
+        VariantInit(filter);
+        return Guarded([&] {
+            const DiscItem* item = GetChild(m_root, title);
+            if (item && (!item->CanPlay() || angle != 0))
+                item = GetChild(item, angle);
+            if (!item || !item->CanPlay())
+                return E_INVALIDARG;
+            const CComPtr<IBaseFilter> source = item->CreateSource();
+            const HRESULT hr = graph->AddFilter(source, L"BD Source");
+            return FAILED(hr) ? hr : CComVariant(source.p).Detach(filter);
+        });
+    }
+    // A filter belongs to whoever asked for it.
+    HRESULT DeleteSourceFilter() override { return S_OK; }
+
+private:
+    static const DiscItem* GetChild(const DiscItem* parent, LONG index)
+    {
+        return static_cast<size_t>(index) < parent->GetChildren().size() ? parent->GetChildren()[index].p : nullptr;
+    }
+    void AddTitle(const std::vector<Playlist>& angles)
+    {
+        const std::wstring number = std::to_wstring(angles.front().number);
+        const std::wstring id = std::wstring(5 - std::min<size_t>(number.size(), 5), L'0') + number;
+        DiscItem& title = m_root->AddChild(angles.size() > 1 ? L"TitleMultiAngle" : L"Title",
+                                           L"Title " + std::to_wstring(m_root->GetChildren().size() + 1));
+        title.SetValue(L"Id", CComVariant(id.c_str()));
+        if (angles.size() == 1)
+            return SetPlaylist(title, angles.front());
+        for (const Playlist& playlist : angles)
+        {
+            const std::wstring place = std::to_wstring(playlist.angle + 1);
+            DiscItem& angle = title.AddChild(L"Angle", L"Angle " + place);
+            angle.SetValue(L"Id", CComVariant((id + L"-" + place).c_str()));
+            SetPlaylist(angle, playlist);
+        }
+    }
+    void SetPlaylist(DiscItem& item, const Playlist& playlist) const
+    {
+        item.SetChapters(playlist.chapterStarts);
+        item.SetProgramme([path = m_path, playlist] { return GetProgramme(path, playlist); }, playlist.tracks,
+                          playlist.length);
+        for (size_t i = 0; i < playlist.tracks.size(); ++i)
+        {
+            const int pid = playlist.tracks[i].id;
+            item.GetChildren()[i]->SetValue(L"Id", CComVariant(std::to_wstring(pid).c_str()));
+            item.GetChildren()[i]->SetValue(L"Stream.PID", CComVariant(static_cast<ULONG>(pid)));
+        }
+    }
+
+    std::filesystem::path m_path;
+    CComPtr<DiscItem> m_root;
+};
+
+class VideoBDFactory : public CComObjectRoot, public IKMVideoBDFactory
+{
+public:
+    BEGIN_COM_MAP(VideoBDFactory)
+    COM_INTERFACE_ENTRY(IKMVideoBDFactory)
+    END_COM_MAP()
+
+    // The library reads all playlists in one call, so there is no progress to tell.
+    HRESULT OpenBDByUri(BSTR path, IKMTCallbackProgress*, VARIANT_BOOL, IKMVideoBD** out) override
+    {
+        return OpenDisc<VideoBD>(path, out);
+    }
+};
+
+const ClassRegistration registration({CLSID_KMVideoBDFactory, CreateComponent<VideoBDFactory>, L"KMVideoBDFactory"});
+} // namespace
+} // namespace Discs
