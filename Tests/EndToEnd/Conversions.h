@@ -16,14 +16,12 @@ class Conversions
 {
 public:
     using Settings = std::vector<std::pair<const wchar_t*, CComVariant>>;
+    using Path = std::vector<LONG>; // the places of children, from the root down
 
-    Conversions()
+    Conversions() : Conversions(KMT_TRANSCODERID_FILE)
     {
-        CComPtr<IKMTranscoderManager> manager;
         CComPtr<IKMTranscoderSource> source;
         CComVariant value;
-        EXPECT_EQ(manager.CoCreateInstance(CLSID_KMTranscoderManager), S_OK);
-        EXPECT_EQ(manager->CreateTranscoder(CComBSTR(KMT_TRANSCODERID_FILE), &m_transcoder), S_OK);
         EXPECT_EQ(m_transcoder->GetSource(&source), S_OK);
         EXPECT_EQ(source->GetConfigurator(CComBSTR(KMT_CONFIGURATOR_SOURCE_FILESLIST), &value), S_OK);
         EXPECT_EQ(CComUtils::CopyVariantToComPointer(&value, &m_files), S_OK);
@@ -35,12 +33,16 @@ public:
                 const Settings& settings = {}, double start = 0, double stop = -1)
     {
         LONG index = 0;
-        CComPtr<IKMProfileFactoryGeneric> factory;
-        CComPtr<IKMTranscoderProfileGeneric> profile;
         EXPECT_EQ(m_files->GetFilesCount(&index), S_OK);
         const HRESULT hr = m_files->AddFile(-1, CComBSTR(source));
-        if (FAILED(hr))
-            return hr;
+        return FAILED(hr) ? hr : Configure({index}, profileType, target, settings, start, stop);
+    }
+    // The same for an item that is there.
+    HRESULT Configure(const Path& item, const wchar_t* profileType, const std::wstring& target,
+                      const Settings& settings = {}, double start = 0, double stop = -1)
+    {
+        CComPtr<IKMProfileFactoryGeneric> factory;
+        CComPtr<IKMTranscoderProfileGeneric> profile;
         EXPECT_EQ(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), S_OK);
         EXPECT_EQ(factory->CreateProfile(CComBSTR(profileType), &profile), S_OK);
         CComPtr<IKMProfilePropertyContainer> general, video, audio;
@@ -55,19 +57,16 @@ public:
                                                                    : general;
             EXPECT_EQ(section->SetValue(CComBSTR(property), value), S_OK) << Utf8FromWide(property);
         }
-        EXPECT_EQ(Option<IKMTranscoderOptionSetOutputFileName>(KMT_OPTION_SETOUTPUTFILENAME, {index})
+        EXPECT_EQ(Option<IKMTranscoderOptionSetOutputFileName>(KMT_OPTION_SETOUTPUTFILENAME, item)
                       ->SetOutputFileName(CComBSTR(target), VARIANT_FALSE),
                   S_OK);
         const auto units = [](double seconds) { return seconds < 0 ? -1 : static_cast<LONGLONG>(seconds * 1e7); };
-        EXPECT_EQ(Option<IKMTranscoderOptionRange>(KMT_OPTION_RANGE, {index})->SetRange(units(start), units(stop)),
-                  S_OK);
-        return Option<IKMTranscoderOptionGenericProfile>(KMT_OPTION_GENERICPROFILE, {index})->SetProfile(profile);
+        EXPECT_EQ(Option<IKMTranscoderOptionRange>(KMT_OPTION_RANGE, item)->SetRange(units(start), units(stop)), S_OK);
+        return Option<IKMTranscoderOptionGenericProfile>(KMT_OPTION_GENERICPROFILE, item)->SetProfile(profile);
     }
-    // Of a file; with a second index, of one of its streams.
-    template <class T> CComPtr<T> Option(const wchar_t* key, std::initializer_list<LONG> path)
+    CComPtr<IKMTranscoderItemConfigurator> Item(const Path& path)
     {
         CComPtr<IKMTranscoderItemConfigurator> item;
-        CComPtr<IKMTranscoderOptions> options;
         EXPECT_EQ(m_transcoder->GetItemConfigurator(&item), S_OK);
         for (const LONG index : path)
         {
@@ -76,7 +75,13 @@ public:
             EXPECT_EQ(parent->GetChildName(index, &name), S_OK);
             EXPECT_EQ(parent->GetChild(name, &item), S_OK);
         }
-        EXPECT_EQ(item->GetItemOptions(&options), S_OK);
+        return item;
+    }
+    // Of a file; with a second index, of one of its streams.
+    template <class T> CComPtr<T> Option(const wchar_t* key, const Path& path)
+    {
+        CComPtr<IKMTranscoderOptions> options;
+        EXPECT_EQ(Item(path)->GetItemOptions(&options), S_OK);
         return GetOption<T>(options, key);
     }
 
@@ -110,7 +115,14 @@ public:
         return results;
     }
 
-private:
+protected:
+    // For transcoders with other sources.
+    explicit Conversions(const wchar_t* kind)
+    {
+        CComPtr<IKMTranscoderManager> manager;
+        EXPECT_EQ(manager.CoCreateInstance(CLSID_KMTranscoderManager), S_OK);
+        EXPECT_EQ(manager->CreateTranscoder(CComBSTR(kind), &m_transcoder), S_OK);
+    }
     template <class T> static CComPtr<T> GetOption(IKMTranscoderOptions* options, const wchar_t* key)
     {
         CComVariant value;

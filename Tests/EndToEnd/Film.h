@@ -99,6 +99,20 @@ public:
     std::vector<Picture> pictures;
     std::map<int, std::vector<double>> beeps;          // when a sound sets in after silence, by the stream's index
     std::vector<std::pair<double, std::string>> texts; // subtitles; "120x40" for a picture
+    struct Sound
+    {
+        double start = 0;
+        int rate = 0;
+        std::vector<float> samples; // of the first channel
+    };
+    std::map<int, Sound> sounds; // by the stream's index
+    struct Subpicture
+    {
+        double length;
+        int left, top;
+        uint32_t color; // ARGB, in its middle
+    };
+    std::vector<Subpicture> subpictures;
 
 private:
     void AddStream(const AVStream& stream)
@@ -179,6 +193,7 @@ private:
         constexpr double silence = 0.25;
         const auto format = static_cast<AVSampleFormat>(frame.format);
         const int step = av_sample_fmt_is_planar(format) ? 1 : frame.ch_layout.nb_channels;
+        Sound& sound = sounds.try_emplace(stream, Sound{time, frame.sample_rate}).first->second;
         for (int i = 0; i < frame.nb_samples; ++i)
         {
             const int at = i * step;
@@ -187,6 +202,7 @@ private:
                                  : av_get_packed_sample_fmt(format) == AV_SAMPLE_FMT_S32
                                      ? reinterpret_cast<const int32_t*>(frame.data[0])[at] / 2147483648.0
                                      : reinterpret_cast<const int16_t*>(frame.data[0])[at] / 32768.0;
+            sound.samples.push_back(static_cast<float>(value));
             if (std::abs(value) < 0.1)
                 continue;
             const double now = time + static_cast<double>(i) / frame.sample_rate;
@@ -211,6 +227,10 @@ private:
                 for (int comma = 0; comma < 8; ++comma) // what stands before the text
                     text.erase(0, text.find(',') + 1);
             }
+            else if (part.w > 0 && part.h > 0)
+                subpictures.push_back({subtitle.end_display_time / 1000.0, part.x, part.y,
+                                       reinterpret_cast<const uint32_t*>(
+                                           part.data[1])[part.data[0][part.h / 2 * part.linesize[0] + part.w / 2]]});
             texts.emplace_back(static_cast<double>(packet.pts) * av_q2d(timeBase), text);
         }
         avsubtitle_free(&subtitle);

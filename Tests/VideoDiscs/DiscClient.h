@@ -1,0 +1,194 @@
+// A client of the DVD and Blu-ray transcoders, and what it finds in copies of the discs that scripts/make-discs makes.
+#pragma once
+
+#include "EndToEnd/Conversions.h"
+#include "EndToEnd/Film.h"
+#include "Interfaces/KMTProfileProperties.h"
+#include "Support/TempFolder.h"
+
+using Results = std::vector<std::string>;
+
+inline std::wstring TestDisc(const std::string& name)
+{
+    return WideFromUtf8(TEST_DISCS "/" + name);
+}
+inline bool IsBluRay(const std::string& name)
+{
+    return name.starts_with("bluray");
+}
+
+class DiscClient : public Conversions
+{
+public:
+    explicit DiscClient(const wchar_t* kind) : Conversions(kind) {}
+    // With one of the discs open, and a target folder.
+    explicit DiscClient(const std::string& disc, const std::wstring& path = {})
+        : DiscClient(IsBluRay(disc) ? KMT_TRANSCODERID_BDTOFILE : KMT_TRANSCODERID_DVDTOFILE)
+    {
+        opened = Open(path.empty() ? TestDisc(disc) : path);
+        SetTargetFolder(out / L"");
+    }
+
+    IKMTranscoder* operator->() const { return m_transcoder; }
+    template <class T> CComPtr<T> Source(const wchar_t* name)
+    {
+        CComPtr<IKMTranscoderSource> source;
+        EXPECT_EQ(m_transcoder->GetSource(&source), S_OK);
+        return GetConfigurator<T>(source.p, name);
+    }
+    HRESULT Open(const std::wstring& path)
+    {
+        return Source<IKMTranscoderConfiguratorFolderPath>(KMT_CONFIGURATOR_FOLDERPATH)->SetFolderPath(CComBSTR(path));
+    }
+    void SetTargetFolder(const std::wstring& path)
+    {
+        CComPtr<IKMTranscoderTarget> target;
+        EXPECT_EQ(m_transcoder->GetTarget(&target), S_OK);
+        EXPECT_EQ(GetConfigurator<IKMTranscoderConfiguratorFolderPath>(target.p, KMT_CONFIGURATOR_FOLDERPATH)
+                      ->SetFolderPath(CComBSTR(path)),
+                  S_OK);
+    }
+    template <class T> CComPtr<T> TranscoderOption(const wchar_t* key)
+    {
+        CComPtr<IKMTranscoderOptions> options;
+        EXPECT_EQ(m_transcoder->GetOptions(&options), S_OK);
+        return GetOption<T>(options, key);
+    }
+
+    void Use(const Path& item, LONG use = 1)
+    {
+        EXPECT_EQ(Option<IKMTranscoderOptionUseItem>(KMT_OPTION_USEITEM, item)->SetUseItem(use), S_OK);
+    }
+    // Uses an item, and its title, for a film at the source's size and rate under its own name.
+    void Choose(const Path& item, bool asMkv = false, Settings settings = {}, double start = 0, double stop = -1)
+    {
+        const wchar_t* const type =
+            asMkv ? L"{90000005-E965-440D-9C3E-E04704629F99}" : L"{90000001-E965-440D-9C3E-E04704629F99}";
+        settings.insert(settings.begin(), {{KMTGeneralProperty::KDProfileType, type},
+                                           {KMTVideoProperty::Width, 0},
+                                           {KMTVideoProperty::Height, 0},
+                                           {KMTVideoProperty::FrameRate, 0.0}});
+        EXPECT_EQ(Configure(item, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"", settings, start, stop), S_OK);
+        Use(item);
+        Use({item.front()});
+    }
+    Results Run()
+    {
+        Start();
+        return Wait();
+    }
+    Film Result(const std::string& name) const { return Film(out.Path() / name); }
+
+    TempFolder out;
+    HRESULT opened = E_FAIL;
+
+private:
+    template <class T, class Side> static CComPtr<T> GetConfigurator(Side* side, const wchar_t* name)
+    {
+        CComVariant value;
+        CComPtr<T> configurator;
+        EXPECT_EQ(side->GetConfigurator(CComBSTR(name), &value), S_OK);
+        EXPECT_EQ(CComUtils::CopyVariantToComPointer(&value, &configurator), S_OK);
+        return configurator;
+    }
+};
+
+// A disc folder that a test may damage.
+class DiscCopy : public TempFolder
+{
+public:
+    explicit DiscCopy(const std::string& disc)
+    {
+        std::filesystem::copy(Utf8FromWide(TestDisc(disc)), Path(), std::filesystem::copy_options::recursive);
+    }
+    template <class Change> void Patch(const std::wstring& file, Change&& change) const
+    {
+        std::string bytes = Read(*this / file);
+        change(bytes);
+        Write(file, bytes);
+    }
+};
+
+// The scene of a picture, as the first letter of its colour.
+inline char GetScene(const Picture& picture)
+{
+    const auto [red, green, blue] = picture.At(0.25, 0.75);
+    return "?bgcrmy?"[(red > 100) * 4 + (green > 100) * 2 + (blue > 100)];
+}
+inline int GetNumber(const Picture& picture)
+{
+    int number = 0;
+    for (int bit = 0; bit < 8; ++bit)
+        number |= (picture.At((bit + 0.5) / 8, 0.25)[1] > 128) << bit;
+    return number;
+}
+// "r0-45 g46-93": the scenes, and the numbers of pictures that follow each other.
+inline std::string GetPictures(const Film& film)
+{
+    std::string text;
+    for (size_t first = 0, last = 0; first < film.pictures.size(); first = ++last)
+    {
+        const auto& pictures = film.pictures;
+        while (last + 1 < pictures.size() && GetScene(pictures[last + 1]) == GetScene(pictures[last]) &&
+               GetNumber(pictures[last + 1]) == GetNumber(pictures[last]) + 1)
+            ++last;
+        text += std::string(first ? " " : "") + GetScene(pictures[first]) + std::to_string(GetNumber(pictures[first])) +
+                "-" + std::to_string(GetNumber(pictures[last]));
+    }
+    return text;
+}
+// The strongest of the scenes' tones in 20 ms around a time; 0 for silence.
+inline int GetTone(const Film::Sound& sound, double time)
+{
+    const int count = sound.rate / 50, first = static_cast<int>((time - sound.start) * sound.rate) - count / 2;
+    int tone = 0;
+    double strongest = 0.005 * count;
+    for (int hertz = 400; hertz <= 1500; hertz += 100)
+    {
+        double sine = 0, cosine = 0;
+        for (int i = std::max(first, 0); i < std::min<int>(first + count, sound.samples.size()); ++i)
+        {
+            sine += sound.samples[i] * std::sin(2 * M_PI * hertz * i / sound.rate);
+            cosine += sound.samples[i] * std::cos(2 * M_PI * hertz * i / sound.rate);
+        }
+        if (std::hypot(sine, cosine) > strongest)
+            strongest = std::hypot(sine, cosine), tone = hertz;
+    }
+    return tone;
+}
+
+// The pictures are evenly spaced from 0 on, and each has the tone of its scene in each track's language (0 or 1). Flash
+// and beep come together, and the sound ends with the pictures.
+inline void ExpectSoundWithPictures(const Film& film, const std::vector<int>& languages, double rate = 25)
+{
+    ASSERT_FALSE(film.pictures.empty());
+    ASSERT_EQ(film.sounds.size(), languages.size());
+    EXPECT_NEAR(film.pictures[0].time, 0,
+                0.025); // MKV has no times before 0 for what the sound's encoder puts in front
+    for (size_t i = 0; i < film.pictures.size(); ++i)
+        ASSERT_NEAR(film.pictures[i].time - film.pictures[0].time, i / rate, 0.002) << "picture " << i;
+    auto language = languages.begin();
+    for (const auto& [stream, sound] : film.sounds)
+    {
+        for (const Picture& picture : film.pictures)
+            ASSERT_EQ(GetTone(sound, picture.time + 0.5 / rate),
+                      400 + 200 * static_cast<int>(std::string_view("rgbycm").find(GetScene(picture))) +
+                          100 * *language)
+                << "picture " << GetNumber(picture);
+        ++language;
+        const double end = sound.start + static_cast<double>(sound.samples.size()) / sound.rate;
+        EXPECT_NEAR(end, film.pictures.back().time + 1 / rate, 0.03);
+        ASSERT_TRUE(film.beeps.contains(stream));
+        const std::vector<double>&beeps = film.beeps.at(stream), flashes = film.Flashes();
+        // Beeps that follow each other too closely count as one.
+        for (const double beep : beeps)
+            EXPECT_TRUE(std::ranges::any_of(flashes, [&](double flash) { return std::abs(flash - beep) < 0.005; }))
+                << beep;
+    }
+}
+inline void ExpectChapters(const Film& film, const std::vector<double>& starts)
+{
+    ASSERT_EQ(film.chapters.size(), starts.size());
+    for (size_t i = 0; i < starts.size(); ++i)
+        EXPECT_NEAR(film.chapters[i].first, starts[i], 0.025);
+}

@@ -1,0 +1,315 @@
+// What comes out of DVDs and Blu-rays, judged by decoding it.
+#include "DiscClient.h"
+
+namespace
+{
+const Results Finished{"Finished"};
+
+struct FilmRow
+{
+    const char* disc;
+    Conversions::Path item;
+    std::string file;
+    const char* pictures;
+    std::vector<double> chapters;
+    int width, height;
+    double aspect, rate = 25;
+    double start = 0, stop = -1;
+    int passes = 1;
+};
+void PrintTo(const FilmRow& row, std::ostream* out)
+{
+    *out << row.disc << " " << row.file << " " << row.pictures;
+}
+constexpr char Whole[] = "r0-45 g46-93 b94-149", FirstAngle[] = "r0-29 g30-75 b76-105",
+               SecondAngle[] = "r0-29 m30-75 b76-105", Range[] = "r35-45 g46-93 b94-109";
+constexpr double Narrow = 4 / 3., Wide = 16 / 9., FilmRate = 24000 / 1001.;
+const FilmRow Films[] = {
+    {"pal", {0}, "Title 1.mp4", Whole, {0, 1.84, 3.76}, 352, 288, Narrow},
+    {"pal.iso", {0}, "Title 1.mkv", Whole, {0, 1.84, 3.76}, 352, 288, Narrow},
+    {"pal/VIDEO_TS", {1}, "Title 2.mp4", "y0-29 c30-59", {0, 1.2}, 720, 576, Wide},
+    {"pal.iso", {1}, "Title 2.mkv", "y0-29 c30-59", {0, 1.2}, 720, 576, Wide},
+    {"pal", {2, 0}, "Title 3 Angle 1.mp4", FirstAngle, {0, 1.2, 3.04}, 352, 288, Narrow},
+    {"pal.iso", {2, 1}, "Title 3 Angle 2.mkv", SecondAngle, {0, 1.2, 3.04}, 352, 288, Narrow},
+    {"pal", {2, 1}, "Title 3 Angle 2.mp4", "m70-75 b76-89", {0}, 352, 288, Narrow, 25, 2.8, 3.6},
+    {"pal", {0}, "Title 1.mkv", Range, {0.44, 2.36}, 352, 288, Narrow, 25, 1.4, 4.4, 2},
+    {"ntsc", {0}, "Title 1.mp4", "r0-45 g46-95", {0, 1.93}, 352, 480, Narrow, FilmRate},
+    {"ntsc.iso", {0}, "Title 1.mkv", "r0-45 g46-95", {0, 1.93}, 352, 480, Narrow, FilmRate},
+    {"bluray", {0}, "00001.mp4", Whole, {0, 1.84, 3.76}, 320, 180, Wide},
+    {"bluray.iso", {0}, "00001.mkv", Range, {0.44, 2.36}, 320, 180, Wide, 25, 1.4, 4.4, 2},
+    {"bluray/BDMV", {1, 0}, "00002-1.mp4", FirstAngle, {0, 1.2, 3.04}, 320, 180, Wide},
+    {"bluray.iso", {1, 1}, "00002-2.mkv", SecondAngle, {0, 1.2, 3.04}, 320, 180, Wide},
+    {"bluray", {1, 1}, "00002-2.mp4", "m70-75 b76-89", {0}, 320, 180, Wide, 25, 2.8, 3.6},
+    {"bluray.iso", {2}, "00003.mp4", "r41-45 g46-93 b94-100", {0}, 320, 180, Wide},
+};
+
+class DiscFilms : public testing::TestWithParam<FilmRow>
+{
+};
+TEST_P(DiscFilms, HoldEachPictureOnceWithItsSound)
+{
+    const FilmRow& row = GetParam();
+    DiscClient client{std::string(row.disc)};
+    ASSERT_EQ(client.opened, S_OK);
+    const Conversions::Settings passes{{KMTVideoProperty::BitrateMode, L"BitrateMode.Average"},
+                                       {KMTVideoProperty::Bitrate, 400000},
+                                       {KMTGeneralProperty::EncodingPass, 2}};
+    client.Choose(row.item, row.file.ends_with("mkv"), row.passes == 2 ? passes : Conversions::Settings(), row.start,
+                  row.stop);
+    ASSERT_EQ(client.Run(), Finished);
+    const Film film = client.Result(row.file);
+    ASSERT_EQ(GetPictures(film), row.pictures);
+    EXPECT_EQ(film.pictures[0].width, row.width);
+    EXPECT_EQ(film.pictures[0].height, row.height);
+    EXPECT_NEAR(film.aspect, row.aspect, 0.01);
+    ExpectSoundWithPictures(film, {0}, row.rate);
+    ExpectChapters(film, row.chapters);
+}
+INSTANTIATE_TEST_SUITE_P(Items, DiscFilms, testing::ValuesIn(Films));
+
+TEST(DvdChapters, TogetherHoldEachPictureOnce)
+{
+    const struct
+    {
+        std::string disc;
+        LONG firstChapter; // behind the streams
+        std::vector<const char*> pictures;
+        double rate;
+    } rows[] = {{"pal", 4, {"r0-45", "g46-93", "b94-149"}, 25}, {"ntsc", 2, {"r0-45", "g46-95"}, FilmRate}};
+    for (const auto& row : rows)
+    {
+        DiscClient client(row.disc);
+        client.Option<IKMTranscoderOptionSpliteByChapter>(KMT_OPTION_SPLITEBYCHAPTER, {0})->SetSplitByChapter(1);
+        for (size_t i = 0; i < row.pictures.size(); ++i)
+            client.Choose({0, row.firstChapter + static_cast<LONG>(i)});
+        ASSERT_EQ(client.Run(), Results(row.pictures.size(), "Finished"));
+        for (size_t i = 0; i < row.pictures.size(); ++i)
+        {
+            SCOPED_TRACE(row.pictures[i]);
+            const Film film = client.Result("Title 1 Chapter " + std::to_string(i + 1) + ".mp4");
+            EXPECT_EQ(GetPictures(film), row.pictures[i]);
+            ExpectSoundWithPictures(film, {0}, row.rate);
+        }
+    }
+}
+
+TEST(DiscSounds, ComeAsChosenAndOrderedWithTheirLanguages)
+{
+    const struct
+    {
+        std::string disc, file;
+        std::vector<LONG> streams;
+        LONG orderOfFirst, orderOfSecond;
+        std::vector<int> heard;
+        const char* languages;
+    } rows[] = {
+        {"pal", "Title 1.mp4", {0, 1, 2}, -1, -1, {0, 1}, "eng deu"},
+        {"pal", "Title 1.mp4", {0, 1, 2}, 1, 0, {1, 0}, "deu eng"},
+        {"pal", "Title 1.mp4", {0, 2}, -1, -1, {1}, "deu"},
+        {"bluray", "00001.mp4", {0, 1, 2}, -1, 0, {1, 0}, "deu eng"},
+        {"bluray", "00001.mp4", {0, 2}, -1, -1, {1}, "deu"},
+    };
+    for (const auto& row : rows)
+    {
+        SCOPED_TRACE(row.disc + " " + row.languages);
+        DiscClient client(row.disc);
+        client.Choose({0}, false, {}, 1.6, 2.4);
+        for (const LONG stream : row.streams)
+            client.Use({0, stream});
+        client.Option<IKMTranscoderOptionSetOrder>(KMT_OPTION_SETORDER, {0, 1})->SetOrder(row.orderOfFirst);
+        client.Option<IKMTranscoderOptionSetOrder>(KMT_OPTION_SETORDER, {0, 2})->SetOrder(row.orderOfSecond);
+        ASSERT_EQ(client.Run(), Finished);
+        const Film film = client.Result(row.file);
+        EXPECT_EQ(film.languages, row.languages);
+        ExpectSoundWithPictures(film, row.heard);
+    }
+}
+
+TEST(DiscSounds, BecomeSoundFilesWithoutSlippingAtJoints)
+{
+    const struct
+    {
+        std::string disc;
+        Conversions::Path item;
+        const wchar_t* type;
+        const char* file;
+    } rows[] = {
+        {"pal", {2, 1}, KMT_PROFILETYPE_AUDIO_MP3, "Title 3 Angle 2.mp3"},
+        {"bluray", {1, 1}, KMT_PROFILETYPE_AUDIO_FLAC, "00002-2.flac"},
+    };
+    for (const auto& row : rows)
+    {
+        DiscClient client(row.disc);
+        client.Use({row.item[0]});
+        client.Use(row.item);
+        ASSERT_EQ(client.Configure(row.item, row.type, L""), S_OK);
+        ASSERT_EQ(client.Run(), Finished);
+        const Film film = client.Result(row.file);
+        const std::vector<double> expected{0.12, 1.08, 2.28, 3.16, 4.12};
+        ASSERT_EQ(film.beeps.at(0).size(), expected.size()) << row.file;
+        for (size_t i = 0; i < expected.size(); ++i)
+            EXPECT_NEAR(film.beeps.at(0)[i] - film.beeps.at(0)[0], expected[i] - expected[0], 0.003) << row.file;
+        EXPECT_EQ(GetTone(film.sounds.at(0), 2), 1400);
+    }
+}
+
+TEST(DiscSounds, PassThroughJointsAndStandAloneWhenNoPictureIsChosen)
+{
+    DiscClient client{std::string("pal")};
+    client.Choose({0});
+    client.Use({0, 2});
+    client.Choose({2, 0}, true,
+                  {{KMTAudioProperty::Encoding, L"Encoding.Audio.Ac3"}, {KMTAudioProperty::PassThrough, 1}});
+    ASSERT_EQ(client.Run(), Results(2, "Finished"));
+    EXPECT_EQ(client.Result("Title 1.mp4").codecs, "aac");
+    const Film film = client.Result("Title 3 Angle 1.mkv");
+    EXPECT_EQ(film.codecs, "h264 ac3");
+    ASSERT_FALSE(film.beeps.empty());
+    EXPECT_NEAR(film.beeps.at(1).back(), film.Flashes().back(), 0.02);
+}
+
+TEST(DvdSubtitle, HasItsTimePlaceAndColour)
+{
+    // The second range begins while it is shown.
+    for (const auto& [start, time] : {std::pair{0.0, 4.4}, {4.8, 0.0}})
+    {
+        DiscClient client{std::string("pal")};
+        client.Choose({0}, true, {}, start);
+        for (const LONG stream : {0, 1, 3})
+            client.Use({0, stream});
+        ASSERT_EQ(client.Run(), Finished);
+        const Film film = client.Result("Title 1.mkv");
+        EXPECT_EQ(film.languages, "eng fre");
+        ASSERT_EQ(film.subpictures.size(), 1u);
+        EXPECT_NEAR(film.texts[0].first, time, 0.04);
+        EXPECT_EQ(film.texts[0].second, "80x20");
+        const Film::Subpicture& box = film.subpictures[0];
+        EXPECT_NEAR(box.length, 0.8, 0.04);
+        EXPECT_EQ(box.left, 100);
+        EXPECT_EQ(box.top, 200);
+        for (const int shift : {0, 8, 16, 24})
+            EXPECT_NEAR(box.color >> shift & 0xFF, 0xFFE08020 >> shift & 0xFF, 6);
+    }
+}
+
+TEST(SharedDisc, GivesEachTranscoderItsOwnTitle)
+{
+    // They share the tree, so the second start sees another choice than the first.
+    DiscClient first{std::string("pal")}, second(KMT_TRANSCODERID_DVDTOFILE);
+    CComPtr<IKMTVideoDvd> disc;
+    ASSERT_EQ(
+        first.Source<IKMTranscoderConfiguratorSourceVideoDvd>(KMT_CONFIGURATOR_SOURCE_VIDEODVD)->get_VideoDvd(&disc),
+        S_OK);
+    ASSERT_EQ(
+        second.Source<IKMTranscoderConfiguratorSourceVideoDvd>(KMT_CONFIGURATOR_SOURCE_VIDEODVD)->put_VideoDvd(disc),
+        S_OK);
+    second.SetTargetFolder(second.out / L"");
+    first.Choose({2, 0}, false, {}, 1.2, 1.4);
+    first.Choose({2, 1}, false, {}, 1.4, 1.6);
+    for (int round = 0; round < 6; ++round)
+    {
+        first.Use({2, 0}, 1);
+        first.Use({2, 1}, 0);
+        first.Start();
+        first.Use({2, 0}, 0);
+        first.Use({2, 1}, 1);
+        second.Start();
+        ASSERT_EQ(first.Wait(), Finished);
+        ASSERT_EQ(second.Wait(), Finished);
+        EXPECT_EQ(GetPictures(first.Result("Title 3 Angle 1.mp4")), "g30-34");
+        EXPECT_EQ(GetPictures(second.Result("Title 3 Angle 2.mp4")), "m35-39");
+        std::filesystem::remove(first.out.Path() / "Title 3 Angle 1.mp4");
+        std::filesystem::remove(second.out.Path() / "Title 3 Angle 2.mp4");
+    }
+}
+
+// --------------------------------------------------------------------------------------------------------- damage
+void Scramble(std::string& vob)
+{
+    for (size_t at = 0; at < vob.size(); at += 2048)
+        if (vob[at + 17] == '\xE0')
+            vob[at + 20] |= 0x10;
+}
+void Encrypt(std::string& clip)
+{
+    const size_t unit = clip.size() / 2 / 6144 * 6144;
+    clip[unit] |= '\xC0';
+    clip.replace(unit + 16, 6128, 6128, 'x');
+}
+void Halve(std::string& bytes)
+{
+    bytes.resize(bytes.size() / 4096 * 2048);
+}
+void Blank(std::string& bytes)
+{
+    bytes.replace(bytes.size() / 4096 * 2048, 4096, 4096, '\0');
+}
+// The first unit names itself as the next.
+void Loop(std::string& vob)
+{
+    size_t at = 0;
+    while (vob[at + 0x29] != '\xBF')
+        at += 2048;
+    vob.replace(at + 0x407 + 314, 4, std::string("\x80\0\0\0", 4));
+}
+
+TEST(DamagedDiscs, FailAndLeaveNoFile)
+{
+    const struct
+    {
+        std::string disc;
+        const wchar_t* file;
+        void (*change)(std::string&); // null: the file is missing
+        const char* result;
+    } rows[] = {
+        {"pal", L"VIDEO_TS/VTS_01_2.VOB", nullptr, "Failed 11"},
+        {"pal", L"VIDEO_TS/VTS_01_2.VOB", Halve, "Failed 11"},
+        {"pal", L"VIDEO_TS/VTS_01_3.VOB", [](std::string& vob) { vob.resize(vob.size() - 2048); }, "Failed 6"},
+        {"pal", L"VIDEO_TS/VTS_01_1.VOB", Blank, "Failed 6"},
+        {"ntsc", L"VIDEO_TS/VTS_01_1.VOB", Loop, "Failed 6"},
+        {"pal", L"VIDEO_TS/VTS_01_3.VOB", Scramble, "Failed 18"},
+        {"bluray", L"BDMV/STREAM/00001.m2ts", nullptr, "Failed 6"},
+        {"bluray", L"BDMV/STREAM/00001.m2ts", Halve, "Failed 6"},
+        {"bluray", L"BDMV/STREAM/00001.m2ts", Blank, "Failed 6"},
+        {"bluray", L"BDMV/STREAM/00001.m2ts", Encrypt, "Failed 18"},
+        {"bluray", L"BDMV/CLIPINF/00001.clpi", nullptr, "Failed 11"},
+        {"bluray", L"BDMV/CLIPINF/00001.clpi", [](std::string& clip) { clip.resize(200); }, "Failed 11"},
+    };
+    testing::internal::CaptureStderr();
+    for (const auto& row : rows)
+    {
+        SCOPED_TRACE(testing::Message() << "row " << &row - rows);
+        const DiscCopy copy(row.disc);
+        if (row.change)
+            copy.Patch(row.file, row.change);
+        else
+            std::filesystem::remove(Utf8FromWide(copy / row.file));
+        DiscClient client(row.disc, copy / L"");
+        EXPECT_EQ(client.opened, S_OK);
+        if (FAILED(client.opened))
+            continue;
+        client.Use({0});
+        client.Configure({0}, KMT_PROFILETYPE_AUDIO_WAVE, L"");
+        EXPECT_EQ(client.Run(), Results{row.result});
+        EXPECT_TRUE(std::filesystem::is_empty(client.out.Path()));
+    }
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+}
+
+TEST(DamagedDiscs, EncryptedOnesAndOthersAreNotOpened)
+{
+    constexpr auto copyProtected = static_cast<HRESULT>(0x80030309);
+    const DiscCopy dvd("pal"), bluRay("bluray");
+    dvd.Patch(L"VIDEO_TS/VTS_02_1.VOB", Scramble);
+    std::filesystem::create_directory(bluRay.Path() / "AACS");
+    bluRay.Write(L"AACS/Unit_Key_RO.inf", std::string(2048, '\0'));
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(DiscClient("pal", dvd / L"").opened, copyProtected);
+    EXPECT_EQ(DiscClient("bluray", bluRay / L"").opened, copyProtected);
+    for (const std::wstring& path : {TestDisc("bluray"), TestDisc("bluray.iso"), TestDisc("made"), TestDisc("none")})
+        EXPECT_TRUE(FAILED(DiscClient("pal", path).opened));
+    for (const std::wstring& path : {TestDisc("pal"), TestDisc("pal.iso"), TestDisc("made"), TestDisc("none")})
+        EXPECT_TRUE(FAILED(DiscClient("bluray", path).opened));
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+}
+} // namespace
