@@ -1,6 +1,8 @@
 // What comes out of DVDs and Blu-rays, judged by decoding it.
 #include "DiscClient.h"
 
+#include "Interfaces/KMTVideoDiscs.h"
+
 namespace
 {
 const Results Finished{"Finished"};
@@ -298,14 +300,13 @@ TEST(DamagedDiscs, FailAndLeaveNoFile)
 
 TEST(DamagedDiscs, EncryptedOnesAndOthersAreNotOpened)
 {
-    constexpr auto copyProtected = static_cast<HRESULT>(0x80030309);
     const DiscCopy dvd("pal"), bluRay("bluray");
     dvd.Patch(L"VIDEO_TS/VTS_02_1.VOB", Scramble);
     std::filesystem::create_directory(bluRay.Path() / "AACS");
     bluRay.Write(L"AACS/Unit_Key_RO.inf", std::string(2048, '\0'));
     testing::internal::CaptureStderr();
-    EXPECT_EQ(DiscClient("pal", dvd / L"").opened, copyProtected);
-    EXPECT_EQ(DiscClient("bluray", bluRay / L"").opened, copyProtected);
+    EXPECT_EQ(DiscClient("pal", dvd / L"").opened, KMT_E_DISC_COPY_PROTECTED);
+    EXPECT_EQ(DiscClient("bluray", bluRay / L"").opened, KMT_E_DISC_COPY_PROTECTED);
     for (const std::wstring& path : {TestDisc("bluray"), TestDisc("bluray.iso"), TestDisc("made"), TestDisc("none")})
         EXPECT_TRUE(FAILED(DiscClient("pal", path).opened));
     for (const std::wstring& path : {TestDisc("pal"), TestDisc("pal.iso"), TestDisc("made"), TestDisc("none")})

@@ -42,6 +42,9 @@ public:
     COM_INTERFACE_ENTRY_IID(IVideoDvdItemSelection::iid, IVideoDiscItemSelection)
     COM_INTERFACE_ENTRY(IVideoDvdItemRange)
     END_COM_MAP()
+    HRESULT QueryInterface(REFIID id, void** out) override = 0;
+    ULONG AddRef() override = 0;
+    ULONG Release() override = 0;
 
     // What all keys and types of the tree begin with: "DvdItem.MetaData.". The calls below take the rest.
     static CComPtr<DiscItem> CreateRoot(const wchar_t* prefix);

@@ -4,6 +4,8 @@
 #include "Media/SubtitleText.h"
 
 #include <algorithm>
+#include <cstring>
+#include <span>
 
 extern "C"
 {
