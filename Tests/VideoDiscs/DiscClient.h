@@ -6,6 +6,8 @@
 #include "Interfaces/KMTProfileProperties.h"
 #include "Support/TempFolder.h"
 
+#include <algorithm>
+
 using Results = std::vector<std::string>;
 
 inline std::wstring TestDisc(const std::string& name)
@@ -75,7 +77,9 @@ public:
     Results Run()
     {
         Start();
-        return Wait();
+        const Results results = Wait();
+        Cancel(); // a failure shows before its job has tidied up
+        return results;
     }
     Film Result(const std::string& name) const { return Film(out.Path() / name); }
 

@@ -35,8 +35,8 @@ const FilmRow Films[] = {
     {"pal.iso", {2, 1}, "Title 3 Angle 2.mkv", SecondAngle, {0, 1.2, 3.04}, 352, 288, Narrow},
     {"pal", {2, 1}, "Title 3 Angle 2.mp4", "m70-75 b76-89", {0}, 352, 288, Narrow, 25, 2.8, 3.6},
     {"pal", {0}, "Title 1.mkv", Range, {0.44, 2.36}, 352, 288, Narrow, 25, 1.4, 4.4, 2},
-    {"ntsc", {0}, "Title 1.mp4", "r0-45 g46-95", {0, 1.93}, 352, 480, Narrow, FilmRate},
-    {"ntsc.iso", {0}, "Title 1.mkv", "r0-45 g46-95", {0, 1.93}, 352, 480, Narrow, FilmRate},
+    {"ntsc", {0}, "Title 1.mp4", "r0-45 g46-93", {0, 1.92}, 352, 480, Narrow, FilmRate},
+    {"ntsc.iso", {0}, "Title 1.mkv", "r0-45 g46-93", {0, 1.92}, 352, 480, Narrow, FilmRate},
     {"bluray", {0}, "00001.mp4", Whole, {0, 1.84, 3.76}, 320, 180, Wide},
     {"bluray.iso", {0}, "00001.mkv", Range, {0.44, 2.36}, 320, 180, Wide, 25, 1.4, 4.4, 2},
     {"bluray/BDMV", {1, 0}, "00002-1.mp4", FirstAngle, {0, 1.2, 3.04}, 320, 180, Wide},
@@ -77,7 +77,7 @@ TEST(DvdChapters, TogetherHoldEachPictureOnce)
         LONG firstChapter; // behind the streams
         std::vector<const char*> pictures;
         double rate;
-    } rows[] = {{"pal", 4, {"r0-45", "g46-93", "b94-149"}, 25}, {"ntsc", 2, {"r0-45", "g46-95"}, FilmRate}};
+    } rows[] = {{"pal", 4, {"r0-45", "g46-93", "b94-149"}, 25}, {"ntsc", 2, {"r0-45", "g46-93"}, FilmRate}};
     for (const auto& row : rows)
     {
         DiscClient client(row.disc);
@@ -160,8 +160,9 @@ TEST(DiscSounds, PassThroughJointsAndStandAloneWhenNoPictureIsChosen)
     DiscClient client{std::string("pal")};
     client.Choose({0});
     client.Use({0, 2});
-    client.Choose({2, 0}, true,
-                  {{KMTAudioProperty::Encoding, L"Encoding.Audio.Ac3"}, {KMTAudioProperty::PassThrough, 1}});
+    client.Choose(
+        {2, 0}, true,
+        {{KMTAudioProperty::Encoding, L"Encoding.Audio.Ac3"}, {KMTAudioProperty::PassThrough, L"PassThrough.Enabled"}});
     ASSERT_EQ(client.Run(), Results(2, "Finished"));
     EXPECT_EQ(client.Result("Title 1.mp4").codecs, "aac");
     const Film film = client.Result("Title 3 Angle 1.mkv");
@@ -270,7 +271,7 @@ TEST(DamagedDiscs, FailAndLeaveNoFile)
         {"pal", L"VIDEO_TS/VTS_01_1.VOB", Blank, "Failed 6"},
         {"ntsc", L"VIDEO_TS/VTS_01_1.VOB", Loop, "Failed 6"},
         {"pal", L"VIDEO_TS/VTS_01_3.VOB", Scramble, "Failed 18"},
-        {"bluray", L"BDMV/STREAM/00001.m2ts", nullptr, "Failed 6"},
+        {"bluray", L"BDMV/STREAM/00001.m2ts", nullptr, "Failed 11"},
         {"bluray", L"BDMV/STREAM/00001.m2ts", Halve, "Failed 6"},
         {"bluray", L"BDMV/STREAM/00001.m2ts", Blank, "Failed 6"},
         {"bluray", L"BDMV/STREAM/00001.m2ts", Encrypt, "Failed 18"},

@@ -144,7 +144,7 @@ TEST(DiscJobs, NeedATargetFolderAndNeverWriteOverTheDisc)
     LONG cookie = 0;
     client.TranscoderOption<IKMTranscoderOptionCallbackRegistry>(KMT_OPTION_CALLBACKREGISTRY)
         ->Register(CComVariant(Make<Overwrite>()->GetUnknown()), &cookie);
-    client.SetTargetFolder(L"");
+    client.SetTargetFolder(client.out / L"");
     EXPECT_EQ(client.Run(), Results{"Finished"});
     EXPECT_TRUE(TempFolder::Read(vob) == before);
     EXPECT_TRUE(std::filesystem::exists(copy.Path() / "VIDEO_TS/VTS_01_1 (2).VOB"));
@@ -170,7 +170,7 @@ TEST(DiscWrapper, DropsItsTreeWhenItIsOpenedAgain)
     client.SetTargetFolder(client.out / L"");
     client.Choose({0}, false, {}, 3.5);
     ASSERT_EQ(client.Run(), Results{"Finished"});
-    EXPECT_EQ(GetPictures(client.Result("Title 1.mp4")), "g84-95");
+    EXPECT_EQ(GetPictures(client.Result("Title 1.mp4")), "g84-93");
 
     EXPECT_TRUE(FAILED(disc->OpenVideoDvd(CComBSTR(L"/none"))));
     EXPECT_EQ(Text([&](BSTR* out) { return disc->GetSourcePath(out); }), L"/none");
@@ -314,7 +314,8 @@ TEST(DvdCallback, TurnsStatusAndErrorIntoTheNodesOwn)
         KMT_Error code;
     } rows[] = {
         {3, 0, TranscoderJobState_Finished, KMT_Error_NoError},
-        {4, 4, TranscoderJobState_Aborted, KMT_Error_CopyProtected},
+        {4, 0, TranscoderJobState_Aborted, KMT_Error_NoError},
+        {5, 4, TranscoderJobState_Failed, KMT_Error_CopyProtected},
         {5, 2, TranscoderJobState_Failed, KMT_Error_CannotUseSource},
         {1, 9, TranscoderJobState_Running, KMT_Error_NoError},
         {7, 3, TranscoderJobState_Failed, KMT_Error_General},
@@ -327,7 +328,8 @@ TEST(DvdCallback, TurnsStatusAndErrorIntoTheNodesOwn)
         EXPECT_EQ(callback->OnStatus(0, 0), E_UNEXPECTED);
         callback->Initialize(node, nullptr);
         EXPECT_EQ(callback->OnStatus(row.status, row.error), S_OK);
-        node->CommitDelayedState();
+        if (row.state >= TranscoderJobState_Finished)
+            node->CommitDelayedState();
         CComPtr<IKMTranscoderOptions> options;
         CComPtr<IKMTranscoderProgressOptionErrorReport> report;
         TranscoderJobState state{};

@@ -204,11 +204,13 @@ def make_pal(folder):
 
 def make_ntsc(folder):
     with tempfile.TemporaryDirectory() as name:
-        work, scenes, rate = Path(name), [("red", 46), ("green", 50)], Fraction(24000, 1001)
-        pictures = encode(work / "film.m2v", scenes, "352x480", [], [*MPEG2, "-aspect", "4:3"], rate=rate)
+        work, scenes, rate = Path(name), [("red", 46), ("green", 48)], Fraction(24000, 1001)
+        # The tool gets the time of a stream's last picture wrong, so there are some more, which are cut off.
+        pictures = encode(work / "film.m2v", [*scenes, ("blue", 12)], "352x480", [], [*MPEG2, "-aspect", "4:3"], rate=rate)
         add_pulldown(pictures)
         inputs, sound = sound_arguments(pictures, scenes, rate, ["ac3"])
-        ffmpeg("-fflags", "+genpts", "-i", pictures, *inputs, "-map", 0, "-c:v", "copy", *sound, *VOB, work / "film.vob")
+        ffmpeg("-fflags", "+genpts", "-i", pictures, *inputs, "-map", 0, "-c:v", "copy", "-bsf:v",
+               r"setts=pts=PTS-STARTPTS:dts=DTS-STARTPTS,noise=drop=gte(n\,94)", *sound, *VOB, work / "film.vob")
         author(folder, work, [f'<audio lang="en"/><pgc><vob file="{work / "film.vob"}" chapters="0,1.9"/></pgc>'], "NTSC")
     make_image(folder)
 

@@ -8,10 +8,13 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
+#include <fstream>
 #include <span>
 
 extern "C"
 {
+#include <libavutil/intreadwrite.h>
 #include <libbluray/bluray.h>
 #include <libbluray/clpi_data.h>
 #include <libbluray/filesystem.h>
@@ -31,10 +34,22 @@ struct Deleter
 };
 template <class T> using Owner = std::unique_ptr<T, Deleter>;
 
+// The library's reader of images prints when it is given anything else.
+bool IsUdfImage(const std::filesystem::path& path)
+{
+    std::ifstream image(path, std::ios::binary);
+    char descriptor[2048];
+    image.seekg(16 * sizeof(descriptor));
+    for (int left = 32; left > 0 && image.read(descriptor, sizeof(descriptor)); --left)
+        if (std::string_view(descriptor + 1, 4) == "NSR0")
+            return true;
+    return false;
+}
+
 Owner<BLURAY> OpenDisc(const std::filesystem::path& path)
 {
     [[maybe_unused]] static const bool isQuiet = (bd_set_debug_handler([](const char*) {}), true);
-    Owner<BLURAY> disc(bd_open(path.c_str(), nullptr));
+    Owner<BLURAY> disc(is_directory(path) || IsUdfImage(path) ? bd_open(path.c_str(), nullptr) : nullptr);
     const BLURAY_DISC_INFO* const info = disc ? bd_get_disc_info(disc.get()) : nullptr;
     if (info && (info->aacs_detected || info->bdplus_detected))
         AtlThrow(VIDEODISC_E_COPY_PROTECTED);
@@ -160,25 +175,61 @@ std::vector<EntryPoint> GetEntryPoints(const CLPI_CL& clip)
     return entries;
 }
 
-// The one that holds the times that the playlist asks for. The library doesn't tell which it means, so there must be
-// no doubt.
-Sequence FindSequence(const CLPI_CL& clip, const BLURAY_CLIP_INFO& item)
+struct ClipName
 {
-    std::vector<CLPI_STC_SEQ> all;
-    for (const CLPI_ATC_SEQ& part : std::span(clip.sequence.atc_seq, clip.sequence.num_atc_seq))
-        all.insert(all.end(), part.stc_seq, part.stc_seq + part.num_stc_seq);
-    const auto holdsItem = [&](const CLPI_STC_SEQ& each) {
-        return uint64_t{each.presentation_start_time} * 2 <= item.in_time + TicksPerSecond &&
-               item.out_time <= uint64_t{each.presentation_end_time} * 2 + TicksPerSecond;
+    std::string number;
+    int clock; // which of the clip's sequences
+};
+
+// For each item of a playlist. The library tells no clocks, and the first angle's clips for every angle.
+std::vector<ClipName> ReadClipNames(BLURAY* disc, const Playlist& playlist)
+{
+    constexpr size_t ItemSize = 34, NameSize = 10;
+    char path[40];
+    std::snprintf(path, sizeof(path), "BDMV/PLAYLIST/%05u.mpls", playlist.number);
+    void* data = nullptr;
+    int64_t size = 0;
+    if (!bd_read_file(disc, path, &data, &size))
+        ThrowDamaged();
+    const std::unique_ptr<void, decltype(&std::free)> owner(data, std::free);
+    const auto bytes = [&](size_t at, size_t count) {
+        if (at + count > static_cast<size_t>(size))
+            ThrowDamaged();
+        return static_cast<const uint8_t*>(data) + at;
     };
-    if (std::ranges::count_if(all, holdsItem) != 1 || GetLength(item) < 0)
+    std::vector<ClipName> names;
+    const size_t list = AV_RB32(bytes(8, 4));
+    for (size_t at = list + 10, left = AV_RB16(bytes(list + 6, 2)); left > 0; --left, at += 2 + AV_RB16(bytes(at, 2)))
+    {
+        const uint8_t* const item = bytes(at, ItemSize);
+        const bool isOther = playlist.angle > 0 && item[12] & 0x10 && playlist.angle < *bytes(at + ItemSize, 1);
+        const uint8_t* const name =
+            isOther ? bytes(at + ItemSize + 2 + (playlist.angle - 1) * NameSize, NameSize) : item + 2;
+        if (!std::all_of(name, name + 5, av_isdigit)) // it becomes a path
+            ThrowDamaged();
+        names.push_back({{name, name + 5}, isOther ? name[9] : item[13]});
+    }
+    return names;
+}
+
+Sequence FindSequence(const CLPI_CL& clip, const ClipName& name, const BLURAY_CLIP_INFO& item)
+{
+    Sequence sequence{"BDMV/STREAM/" + name.number + ".m2ts", 0, clip.clip.num_source_packets, GetEntryPoints(clip)};
+    const CLPI_STC_SEQ* found = nullptr;
+    for (const CLPI_ATC_SEQ& part : std::span(clip.sequence.atc_seq, clip.sequence.num_atc_seq))
+        for (int i = 0; i < part.num_stc_seq; ++i)
+        {
+            if (found)
+                sequence.end = std::min<int64_t>(sequence.end, part.stc_seq[i].spn_stc_start);
+            else if (part.offset_stc_id + i == name.clock)
+                found = &part.stc_seq[i];
+        }
+    // The clip must hold the times that the playlist asks for.
+    if (!found || found->spn_stc_start >= sequence.end || GetLength(item) < 0 ||
+        item.in_time + TicksPerSecond < uint64_t{found->presentation_start_time} * 2 ||
+        item.out_time > uint64_t{found->presentation_end_time} * 2 + TicksPerSecond)
         ThrowDamaged();
-    const auto found = std::ranges::find_if(all, holdsItem);
-    Sequence sequence{"BDMV/STREAM/" + std::string(item.clip_id, 5) + ".m2ts", found->spn_stc_start,
-                      found + 1 == all.end() ? clip.clip.num_source_packets : found[1].spn_stc_start,
-                      GetEntryPoints(clip)};
-    if (sequence.end <= sequence.first || !std::all_of(item.clip_id, item.clip_id + 5, av_isdigit))
-        ThrowDamaged();
+    sequence.first = found->spn_stc_start;
     std::erase_if(sequence.entries, [&](const EntryPoint& entry) {
         return entry.packet < sequence.first || entry.packet >= sequence.end;
     });
@@ -265,6 +316,7 @@ Programme GetProgramme(const std::filesystem::path& path, const Playlist& playli
     const Owner<BLURAY_TITLE_INFO> info(bd_get_playlist_info(disc.get(), playlist.number, playlist.angle));
     if (!info || !bd_select_playlist(disc.get(), playlist.number) || !bd_select_angle(disc.get(), playlist.angle))
         ThrowDamaged();
+    const std::vector<ClipName> names = ReadClipNames(disc.get(), playlist);
     Programme programme{"mpegts", playlist.tracks};
     for (unsigned i = 0; i < info->clip_count; ++i)
     {
@@ -272,7 +324,7 @@ Programme GetProgramme(const std::filesystem::path& path, const Playlist& playli
         const Owner<CLPI_CL> clip(bd_get_clpi(disc.get(), i));
         if (!clip)
             ThrowDamaged();
-        const auto open = [disc, sequence = FindSequence(*clip, item)](Ticks from, Ticks to) {
+        const auto open = [disc, sequence = FindSequence(*clip, names.at(i), item)](Ticks from, Ticks to) {
             return PacketWalk(disc, sequence, from, to);
         };
         programme.pieces.push_back(

@@ -204,6 +204,14 @@ Stretch Locate(const DvdTitleSet& set, const DvdCell& cell)
         ThrowDamaged();
     return stretch;
 }
+
+// Some authoring programs let the last unit go on until its sound ends. NTSC may end with any field.
+Ticks CutToPictures(Ticks length, const Track& picture)
+{
+    const AVRational step =
+        av_inv_q(picture.frameRate.den == 1 ? picture.frameRate : av_mul_q(picture.frameRate, {2, 1}));
+    return av_rescale_q(av_rescale_q_rnd(length + Millisecond, TickBase, step, AV_ROUND_DOWN), step, TickBase);
+}
 } // namespace
 
 std::vector<Track> GetTracks(const DvdTitleSet& set, const DvdCells& cells)
@@ -229,7 +237,8 @@ Programme GetProgramme(std::shared_ptr<const DvdDisc> disc, const DvdTitleSet& s
             programme.pieces.push_back({stretch.first.begin, 0, std::move(ids), open});
         }
         run->push_back(stretch);
-        programme.pieces.back().end = stretch.last.end;
+        Piece& piece = programme.pieces.back();
+        piece.end = piece.begin + CutToPictures(stretch.last.end - piece.begin, programme.tracks.front());
     }
     return programme;
 }
