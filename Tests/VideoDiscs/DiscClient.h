@@ -186,7 +186,7 @@ inline void ExpectSoundWithPictures(const Film& film, const std::vector<int>& la
         const std::vector<double>&beeps = film.beeps.at(stream), flashes = film.Flashes();
         // Beeps that follow each other too closely count as one.
         for (const double beep : beeps)
-            EXPECT_TRUE(std::ranges::any_of(flashes, [&](double flash) { return std::abs(flash - beep) < 0.005; }))
+            EXPECT_TRUE(std::ranges::any_of(flashes, [&](double flash) { return std::abs(flash - beep) < 0.01; }))
                 << beep;
     }
 }

@@ -33,7 +33,7 @@ const FilmRow Films[] = {
     {"pal.iso", {1}, "Title 2.mkv", "y0-29 c30-59", {0, 1.2}, 720, 576, Wide},
     {"pal", {2, 0}, "Title 3 Angle 1.mp4", FirstAngle, {0, 1.2, 3.04}, 352, 288, Narrow},
     {"pal.iso", {2, 1}, "Title 3 Angle 2.mkv", SecondAngle, {0, 1.2, 3.04}, 352, 288, Narrow},
-    {"pal", {2, 1}, "Title 3 Angle 2.mp4", "m70-75 b76-89", {0}, 352, 288, Narrow, 25, 2.8, 3.6},
+    {"pal", {2, 1}, "Title 3 Angle 2.mp4", "m70-75 b76-89", {0, 0.24}, 352, 288, Narrow, 25, 2.8, 3.6},
     {"pal", {0}, "Title 1.mkv", Range, {0.44, 2.36}, 352, 288, Narrow, 25, 1.4, 4.4, 2},
     {"ntsc", {0}, "Title 1.mp4", "r0-45 g46-93", {0, 1.92}, 352, 480, Narrow, FilmRate},
     {"ntsc.iso", {0}, "Title 1.mkv", "r0-45 g46-93", {0, 1.92}, 352, 480, Narrow, FilmRate},
@@ -41,7 +41,7 @@ const FilmRow Films[] = {
     {"bluray.iso", {0}, "00001.mkv", Range, {0.44, 2.36}, 320, 180, Wide, 25, 1.4, 4.4, 2},
     {"bluray/BDMV", {1, 0}, "00002-1.mp4", FirstAngle, {0, 1.2, 3.04}, 320, 180, Wide},
     {"bluray.iso", {1, 1}, "00002-2.mkv", SecondAngle, {0, 1.2, 3.04}, 320, 180, Wide},
-    {"bluray", {1, 1}, "00002-2.mp4", "m70-75 b76-89", {0}, 320, 180, Wide, 25, 2.8, 3.6},
+    {"bluray", {1, 1}, "00002-2.mp4", "m70-75 b76-89", {0, 0.24}, 320, 180, Wide, 25, 2.8, 3.6},
     {"bluray.iso", {2}, "00003.mp4", "r41-45 g46-93 b94-100", {0}, 320, 180, Wide},
 };
 
