@@ -245,12 +245,20 @@ AVRational GetFrameRate(int64_t pictures, int64_t seconds)
     const double rate = static_cast<double>(pictures) / static_cast<double>(seconds);
     for (const int whole : {24, 30, 48, 60, 120})
     {
-        if (std::abs(rate - whole / 1.001) < 0.006)
+        if (std::abs(rate - whole / 1.001) < 0.007) // profiles say 23.97
             return {whole * 1000, 1001};
     }
     AVRational reduced{};
     av_reduce(&reduced.num, &reduced.den, pictures, seconds, INT_MAX);
     return reduced;
+}
+
+PictureColors GetColorsAtNewSize(const PictureFormat& source, int width, int height)
+{
+    const PictureColors usual = GetUsualColors(source.width, source.height);
+    const bool isMistaken =
+        source.colors.matrix == AVCOL_SPC_UNSPECIFIED && usual.matrix != GetUsualColors(width, height).matrix;
+    return isMistaken ? usual : source.colors;
 }
 
 PictureColors GetUsualColors(int width, int height)
@@ -438,6 +446,11 @@ HRESULT PictureChain::Pull(FramePtr* out)
             frame->pts = ToMediaTime(frame->pts, m_timeBase) + m_start;
             m_timeBase = MediaTimeBase;
         }
+        // Filters that change the time base don't all bring the duration along.
+        if (m_steps.frameRate.num > 0)
+            Duration(*frame) = av_rescale_q(1, av_inv_q(m_steps.frameRate), m_timeBase);
+        else if (av_cmp_q(m_timeBase, m_source.timeBase) != 0)
+            Duration(*frame) = 0;
         Draw(*frame, m_timeBase);
         *out = std::move(frame);
         return S_OK;

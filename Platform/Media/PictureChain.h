@@ -40,6 +40,8 @@ void CopyColors(const AVCodecParameters& from, AVCodecParameters& to);
 AVRational GetFrameRate(int64_t pictures, int64_t seconds);
 // What players take for granted where a picture of this size doesn't tell.
 PictureColors GetUsualColors(int width, int height);
+// Players go by the size where nobody tells the colours, so a new size must not change what they take for granted.
+PictureColors GetColorsAtNewSize(const PictureFormat& source, int width, int height);
 
 // What is to happen, in this order. As it stands here nothing does but the change to 4:2:0 planes.
 struct PictureSteps

@@ -308,13 +308,8 @@ PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const ch
         plan.encoder.library = (row.codec == AV_CODEC_ID_H264 ? "h264" : row.name) + std::string(acceleration->suffix);
         plan.steps.pixelFormat = plan.result.pixelFormat = AV_PIX_FMT_NV12; // what all devices take
     }
-    // Players go by the size where nobody tells the colours, so a new size must not change what they take for granted.
     if (plan.result.colors.matrix == AVCOL_SPC_UNSPECIFIED)
-    {
-        const Media::PictureColors usual = Media::GetUsualColors(source.width, source.height);
-        if (usual.matrix != Media::GetUsualColors(plan.result.width, plan.result.height).matrix)
-            plan.result.colors = usual;
-    }
+        plan.result.colors = Media::GetColorsAtNewSize(source, plan.result.width, plan.result.height);
     return plan;
 }
 

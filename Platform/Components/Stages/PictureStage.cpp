@@ -32,6 +32,13 @@ std::vector<MediaStream> PictureStage::GetOutputs()
         parameters->sample_aspect_ratio = result.pixelAspect;
         parameters->field_order = result.fieldOrder;
         CopyColors(*input.parameters, *parameters);
+        if (parameters->color_space == AVCOL_SPC_UNSPECIFIED)
+        {
+            const PictureColors colors = GetColorsAtNewSize(source, result.width, result.height);
+            parameters->color_primaries = colors.primaries;
+            parameters->color_trc = colors.transfer;
+            parameters->color_space = colors.matrix;
+        }
         outputs.push_back(StreamFromParameters(*parameters, MediaTimeBase, result.frameRate));
     }
     return outputs;

@@ -1,0 +1,76 @@
+#include "KMTTranscoder/GraphBuilders/SubtitleFilter.h"
+
+#include "KMTTranscoder/Options/FindOption.h"
+
+#include <KavoFilters.h>
+
+using namespace DirectShowHelper;
+
+namespace
+{
+void SetFont(IKaSubtitleFilter* pSettings, IKMTranscoderOptionSubtitle* pOption)
+{
+    CComBSTR name;
+    LONG color = 0, size = 0;
+    pSettings->SetFontName(SUCCEEDED(pOption->GetFontName(&name)) && name ? name.m_str : L"Arial");
+    pSettings->SetFontColor(SUCCEEDED(pOption->GetFontColor(&color)) ? static_cast<ULONG>(color) : 0xFFFFFF);
+    pSettings->SetFontSize(SUCCEEDED(pOption->GetFontSize(&size)) ? static_cast<FLOAT>(static_cast<ULONG>(size)) : 32);
+}
+} // namespace
+
+HRESULT GraphBuilders::GetEnabledSubtitleOption(IKMTranscoderOptions* pOptions, IKMTranscoderOptionSubtitle** ppOption)
+{
+    KM_OUT(ppOption);
+    CComPtr<IKMTranscoderOptionSubtitle> pOption;
+    VARIANT_BOOL enabled = VARIANT_FALSE;
+    KM_TRY(FindOption(pOptions, KMT_OPTION_SUBTITLE, pOption));
+    if (pOption)
+        KM_TRY(pOption->GetSubtitleEnabled(&enabled));
+    return enabled ? pOption.CopyTo(ppOption) : S_OK;
+}
+
+HRESULT GraphBuilders::ConfigureSubtitleFilter(IBaseFilter* pFilter, IKMTranscoderOptionSubtitle* pOption)
+{
+    CComPtr<IKaSubtitleFilter> pSettings;
+    KM_TRY(pFilter->QueryInterface(&pSettings));
+    LONG count = 0;
+    pOption->GetSubtitleFileCount(&count);
+    for (LONG i = 0; i < count; ++i)
+    {
+        CComBSTR path;
+        LONGLONG begin = 0, end = 0;
+        LONG delay = 0;
+        double fromRate = 0, toRate = 0;
+        pOption->GetSubtitleFile(i, &path, &begin, &end, &delay, &fromRate, &toRate);
+        if (SUCCEEDED(pSettings->AddFile(path, begin, end, delay))) // the rates are those of the last file taken
+            pSettings->SetFramerateConversion(fromRate, toRate);
+        if (i == 0)
+            SetFont(pSettings, pOption);
+    }
+    return S_OK;
+}
+
+HRESULT GraphBuilders::AppendSubtitleFilter(IKMTranscoderOptions* pOptions, IGraphBuilder* pGraph, CComPtr<IPin>& pVPin,
+                                            const KMRuntimeLogger::Location& location)
+{
+    using KMRuntimeLogger::CheckCall;
+    CComPtr<IKMTranscoderOptionSubtitle> pOption;
+    CComPtr<IBaseFilter> pFilter;
+    KM_TRY(GetEnabledSubtitleOption(pOptions, &pOption));
+    if (!pOption || SUCCEEDED(FindFilterByCLSID(pGraph, CLSID_KaSubtitle, &pFilter)))
+        return S_OK;
+    KM_TRY(
+        CheckCall(AddFilterByCLSID(pGraph, CLSID_KaSubtitle, L"Kavo Subtitle", &pFilter),
+                  L"DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaSubtitle, L\"Kavo Subtitle\", &pSubtitleFilter)",
+                  location));
+    KM_TRY(CheckCall(
+        ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pVPin, pFilter, MEDIATYPE_NULL),
+        L"DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pVPin, pSubtitleFilter, MEDIATYPE_NULL)",
+        location));
+    KM_TRY(CheckCall(
+        FindFirstUnconnectedPinByMajorType(pFilter, PINDIR_OUTPUT, MEDIATYPE_NULL, &pVPin),
+        L"DirectShowHelper::FindFirstUnconnectedPinByMajorType(pSubtitleFilter, PINDIR_OUTPUT, MEDIATYPE_NULL, &pVPin)",
+        location));
+    ConfigureSubtitleFilter(pFilter, pOption);
+    return S_OK;
+}

@@ -1,0 +1,132 @@
+#include "KMTTranscoder/GraphBuilders/Transform/PictureTarget.h"
+
+#include "KMTTranscoder/Helper/PixelAspect.h"
+#include "KMTTranscoder/Options/FindOption.h"
+#include "KMTTranscoder/ProfileSchema/ProfileValidation.h"
+#include "Runtime/Foundation.h"
+#include "Runtime/KMRuntimeLogger.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace GraphBuilders
+{
+namespace
+{
+struct Aspect
+{
+    LONG x, y;
+};
+
+HRESULT TakeOwnCopy(CProfileWrapper& profileWrapper)
+{
+    if (profileWrapper.m_pGenericProfile)
+    {
+        CComBSTR bstrXml;
+        CComPtr<IKMProfileFactoryGeneric> pFactory;
+        CComPtr<IKMTranscoderProfileGeneric> pCopy;
+        KM_TRY(profileWrapper.GetXml(&bstrXml));
+        KM_TRY(pFactory.CoCreateInstance(CLSID_KMProfileFactoryGeneric));
+        KM_TRY(pFactory->CreateProfileFromXml(bstrXml, &pCopy));
+        profileWrapper.m_pGenericProfile = pCopy;
+    }
+    else if (!profileWrapper.IsRealtimeProfile())
+    {
+        CComPtr<IKMTranscoderProfile> pCopy;
+        KM_TRY(profileWrapper.m_pProfile->CloneProfile(&pCopy));
+        profileWrapper.m_pProfile = pCopy;
+    }
+    return S_OK;
+}
+
+HRESULT FitSize(CProfileWrapper& profileWrapper, const PictureShape& source)
+{
+    KM_TRY(TakeOwnCopy(profileWrapper));
+    if (profileWrapper.m_pGenericProfile)
+        return profileWrapper.FitResolutionToSource(source.width, source.height);
+    profileWrapper.SetWidth(source.width);
+    profileWrapper.SetHeight(source.height);
+    NormalizeTypedProfileResolution(profileWrapper.GetOldProfile());
+    return S_OK;
+}
+
+Aspect GetCroppedAspect(const PictureShape& source, const CropMargins& margins)
+{
+    DWORD pixelX = 0, pixelY = 0, x = 0, y = 0;
+    const auto width = static_cast<DWORD>(source.width), height = static_cast<DWORD>(source.height);
+    DisplayToPixelAspect(width, height, source.aspectX, source.aspectY, &pixelX, &pixelY);
+    PixelToDisplayAspect(width - margins.right - margins.left, height - margins.bottom - margins.top, pixelX, pixelY,
+                         &x, &y);
+    return {static_cast<LONG>(x), static_cast<LONG>(y)};
+}
+
+// The display aspects that the target's stream can tell a player; none: any.
+std::vector<Aspect> GetPossibleAspects(const CProfileWrapper& profileWrapper, const wchar_t* wszProfileType,
+                                       const PictureShape& target)
+{
+    constexpr Aspect normal{4, 3}, wide{16, 9};
+    const Aspect squarePixels{target.width, target.height};
+    if (IsEqualString(wszProfileType, KMT_PROFILETYPE_VIDEO_FLV))
+        return {squarePixels};
+    if (!IsEqualString(wszProfileType, KMT_PROFILETYPE_VIDEO_MPEG))
+        return {};
+    const KDxStreamTypes kind = profileWrapper.GetKDxStreamType();
+    if (kind == KDX_TYPE_MPEG1 || kind == KDX_TYPE_MPEG2)
+        return {normal, wide, squarePixels};
+    if (kind == KDX_TYPE_VCD)
+        return {normal};
+    if (target.height > 576)
+        return {wide};
+    return {normal, wide};
+}
+
+Aspect FindNearest(const std::vector<Aspect>& possible, Aspect wanted)
+{
+    const auto distance = [&](Aspect aspect) {
+        return std::abs(std::log(static_cast<double>(aspect.x) * wanted.y / aspect.y / wanted.x));
+    };
+    return possible.empty() ? wanted : std::ranges::min(possible, {}, distance);
+}
+} // namespace
+
+HRESULT ReadCropMargins(IKMTranscoderOptions* pOptions, CropMargins& margins)
+{
+    CComPtr<IKMTranscoderOptionCrop> pOption;
+    KM_TRY(FindOption(pOptions, KMT_OPTION_CROP, pOption));
+    return pOption ? pOption->GetCropRect(&margins.top, &margins.left, &margins.bottom, &margins.right) : S_OK;
+}
+
+RECT GetCropRectangle(const CropMargins& margins, LONG width, LONG height, KaFramePlacement placement)
+{
+    const auto inward = [](LONG edge, LONG margin) { return static_cast<LONG>(LONGLONG(edge) - margin); };
+    RECT rect{margins.left, margins.top, inward(width, margins.right), inward(height, margins.bottom)};
+    // Full HD comes with eight lines of padding, which would be stretched with the picture.
+    if (height == 1088 && placement == KaPlacement_Stretch && rect.bottom > LONGLONG(rect.top) + 8)
+        rect.bottom -= 8;
+    return rect;
+}
+
+HRESULT GetPictureTarget(CProfileWrapper& profileWrapper, IKMTranscoderOptions* pOptions, const PictureShape& source,
+                         PictureShape& target)
+{
+    CComBSTR bstrProfileType;
+    CropMargins margins;
+    KM_TRY(profileWrapper.GetProfileType(&bstrProfileType));
+    KM_TRY(ReadCropMargins(pOptions, margins));
+    if (profileWrapper.GetWidth() <= 0 || profileWrapper.GetHeight() <= 0)
+        KM_TRY(FitSize(profileWrapper, source));
+    target = {profileWrapper.GetWidth(), profileWrapper.GetHeight()};
+
+    Aspect aspect{0, 0};
+    profileWrapper.GetAspectRatio(&aspect.x, &aspect.y);
+    if (aspect.x <= 0 || aspect.y <= 0)
+    {
+        const bool followsCrop = aspect.x < 0 && aspect.y < 0 && !margins.IsNone();
+        aspect = FindNearest(GetPossibleAspects(profileWrapper, bstrProfileType, target),
+                             followsCrop ? GetCroppedAspect(source, margins) : Aspect{source.aspectX, source.aspectY});
+    }
+    target.aspectX = aspect.x;
+    target.aspectY = aspect.y;
+    return S_OK;
+}
+} // namespace GraphBuilders
