@@ -23,6 +23,7 @@ constexpr OptionRow Options[] = {
     {"mp4", false, "frag_duration", LongestPiece},
     {"ipod", false, "frag_duration", LongestPiece},
     {"mov", false, "frag_duration", LongestPiece},
+    {"flv", false, "flvflags", "no_duration_filesize"},
     {"mp3", true, "id3v2_version", "0"}, // tags come later, from whoever has them
     {"mp3", false, "id3v2_version", "0"},
     {"mp3", false, "write_xing", "0"},

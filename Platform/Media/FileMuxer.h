@@ -19,6 +19,8 @@ public:
     // container: the library's name, such as "mp4". The bytes go to io, which must outlive this object's Finish or
     // Close. With a way to read back what was written, a file that has an index gets it in front.
     HRESULT Create(const char* container, AVIOContext* io, bool canSeek, std::function<IoPtr()> readBack = {});
+    // An option of the container, in the library's words; before the first packet.
+    void SetOption(const char* key, int64_t value) { m_options.Set(key, value); }
     // Before the first packet. A code of the stream (codec_tag) is kept where the container knows it. The number of the
     // stream comes back.
     HRESULT AddStream(const AVCodecParameters& parameters, AVRational timeBase, int* stream,

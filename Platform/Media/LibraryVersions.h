@@ -50,6 +50,13 @@ inline const uint8_t* FindSideData(const AVStream& stream, AVPacketSideDataType 
         av_packet_side_data_get(stream.codecpar->coded_side_data, stream.codecpar->nb_coded_side_data, type);
     return found ? found->data : nullptr;
 }
+// Room for the caller to fill; null: no memory.
+inline uint8_t* AddSideData(AVStream& stream, AVPacketSideDataType type, size_t size)
+{
+    const AVPacketSideData* const added =
+        av_packet_side_data_new(&stream.codecpar->coded_side_data, &stream.codecpar->nb_coded_side_data, type, size, 0);
+    return added ? added->data : nullptr;
+}
 
 // What an encoder takes, each list with the library's mark at its end. Null: anything.
 template <class T> const T* GetSupported(const AVCodec& codec, AVCodecConfig what)
@@ -104,6 +111,10 @@ inline void ClearOpaque(AVFrame& frame)
 inline const uint8_t* FindSideData(const AVStream& stream, AVPacketSideDataType type)
 {
     return av_stream_get_side_data(&stream, type, nullptr);
+}
+inline uint8_t* AddSideData(AVStream& stream, AVPacketSideDataType type, size_t size)
+{
+    return av_stream_new_side_data(&stream, type, size);
 }
 
 inline const int* GetSampleRates(const AVCodec& codec)

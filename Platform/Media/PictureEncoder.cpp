@@ -26,6 +26,8 @@ constexpr CodecRow Codecs[] = {
     {AV_CODEC_ID_HEVC, "libx265", "x265-params", "crf", {37, 34, 31, 28, 25, 22}, 2, AV_PIX_FMT_YUV420P, 6, 16},
     {AV_CODEC_ID_MPEG4, "mpeg4", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2},
     {AV_CODEC_ID_H263P, "h263p", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 4},
+    {AV_CODEC_ID_MPEG1VIDEO, "mpeg1video", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2},
+    {AV_CODEC_ID_MPEG2VIDEO, "mpeg2video", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2},
     {AV_CODEC_ID_FLV1, "flv", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2},
     {AV_CODEC_ID_MJPEG, "mjpeg", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2, AV_PIX_FMT_YUVJ420P},
 };

@@ -155,7 +155,8 @@ HRESULT SoundEncoder::Open(const SoundEncoderSettings& settings, const SoundForm
                 const AVChannelLayout& layout = context->ch_layout;
                 const SoundFormat format{context->sample_fmt, context->sample_rate, layout.nb_channels,
                                          layout.order == AV_CHANNEL_ORDER_NATIVE ? layout.u.mask : 0};
-                m_chain = SoundChain(format, settings.mix, context->frame_size);
+                m_chain =
+                    SoundChain(format, settings.mix, context->frame_size ? context->frame_size : settings.frameSize);
                 m_codec = std::move(context);
                 return S_OK;
             }

@@ -14,6 +14,7 @@ struct SoundEncoderSettings
     int level = -1;      // of compression, on the codec's own scale; below 0: the usual one
     int bits = 0;        // of lossless codecs; 0: those of the source
     SoundMix mix;
+    int frameSize = 0; // samples in a packet, for codecs that leave it open; 0: as they come
 
     bool operator==(const SoundEncoderSettings&) const = default;
 };

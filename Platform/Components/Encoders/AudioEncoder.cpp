@@ -29,6 +29,8 @@ const FormatRow* FindFormat(LONG format)
     const auto* row = std::ranges::find(Formats, format, &FormatRow::format);
     return row == std::end(Formats) ? nullptr : row;
 }
+// Some containers hold MP3 only at these rates: the higher ones are offered too, behind the source's.
+constexpr int CommonMp3Rates[] = {11025, 22050, 44100};
 constexpr int FlacLevels[] = {0, 3, 5, 8, 12};
 
 AVCodecID GetPcmCodec(int bits, bool isBigEndian)
@@ -110,12 +112,19 @@ protected:
         if (m_outputs.empty() || source != m_source)
         {
             SoundEncoder encoder;
-            const HRESULT hr = Open(encoder);
+            const HRESULT hr = Open(encoder, InputStream(0).parameters->sample_rate);
             if (FAILED(hr))
                 return {};
             CStreamParameters parameters;
             Check(avcodec_parameters_from_context(parameters.Get(), &encoder.Codec()));
             m_outputs = {StreamFromParameters(*parameters, encoder.TimeBase())};
+            for (const int rate : CommonMp3Rates)
+            {
+                if (parameters->codec_id != AV_CODEC_ID_MP3 || rate <= parameters->sample_rate)
+                    continue;
+                parameters->sample_rate = rate;
+                m_outputs.push_back(StreamFromParameters(*parameters, {1, rate}));
+            }
             m_source = source;
         }
         return m_outputs;
@@ -124,7 +133,7 @@ protected:
     HRESULT OnStart() override
     {
         const CAutoLock lock(&m_settingsLock);
-        const HRESULT hr = Open(m_encoder);
+        const HRESULT hr = Open(m_encoder, OutputStream().parameters->sample_rate);
         const FormatRow* row = FindFormat(m_settings.format);
         if (FAILED(hr) || !row->container || !OutputTakesBytes())
             return hr;
@@ -173,7 +182,7 @@ private:
         }
         return OutputChanged();
     }
-    HRESULT Open(SoundEncoder& encoder)
+    HRESULT Open(SoundEncoder& encoder, int sampleRate)
     {
         const MediaStream stream = InputStream(0);
         const AVCodecParameters& parameters = *stream.parameters;
@@ -189,7 +198,7 @@ private:
         if (row->codec == AV_CODEC_ID_FLAC && m_settings.level >= 0)
             settings.level = FlacLevels[m_settings.level];
         return encoder.Open(settings,
-                            {static_cast<AVSampleFormat>(parameters.format), parameters.sample_rate, layout.nb_channels,
+                            {static_cast<AVSampleFormat>(parameters.format), sampleRate, layout.nb_channels,
                              layout.order == AV_CHANNEL_ORDER_NATIVE ? layout.u.mask : 0},
                             bits);
     }

@@ -4,6 +4,7 @@
 #include "Components/KavoDigital/Profile.h"
 
 #include "Media/Component.h"
+#include "PictureEncoderFilter.h"
 
 #include <KavoEncoder.h>
 
@@ -28,18 +29,12 @@ constexpr EncoderRow Encoders[] = {
     {KavoDigital::CLSID_KavoDigital_MPEG4Enc, L"MPEG4 Encoder", {"h263", AV_CODEC_ID_FLV1, "mpeg4"}, "mpeg4enc", ""},
 };
 
-class EncoderFilter : public Media::With<CMediaTransform, ParamSetHolder>
+class EncoderFilter : public Media::With<Media::PictureEncoderFilter, ParamSetHolder>
 {
 public:
-    EncoderFilter(IUnknown* outer, const EncoderRow& row) : With(row.name, outer, row.clsid, {.queue = 4}), m_row(row)
-    {
-    }
+    EncoderFilter(IUnknown* outer, const EncoderRow& row) : With(row.name, outer, row.clsid), m_row(row) {}
 
 protected:
-    HRESULT CheckInput(int, const CMediaType& type) override
-    {
-        return StreamFromType(type).parameters->codec_id == AV_CODEC_ID_RAWVIDEO ? S_OK : S_FALSE;
-    }
     std::vector<MediaStream> GetOutputs() override
     {
         const MediaStream input = InputStream(0);
@@ -79,50 +74,9 @@ protected:
             return S_OK;
         });
     }
-    HRESULT Process(int, MediaUnit unit) override { return Put(unit.frame.get(), unit.timeBase); }
-    HRESULT OnInputEnd(int) override
-    {
-        HRESULT hr = Put(nullptr, MediaTimeBase);
-        if (hr == S_OK)
-            hr = m_encoder.Put(nullptr, MediaTimeBase);
-        return hr == S_OK ? GiveReady() : hr;
-    }
-    void OnStop() override
-    {
-        m_chain.reset();
-        m_encoder.Close();
-    }
 
 private:
-    HRESULT Put(const AVFrame* frame, AVRational timeBase)
-    {
-        HRESULT hr = m_chain->Put(frame, timeBase);
-        FramePtr picture;
-        HRESULT taken = S_OK;
-        while (hr == S_OK && (taken = m_chain->Take(&picture)) == S_OK)
-        {
-            hr = m_encoder.Put(picture.get(), m_chain->TimeBase());
-            if (SUCCEEDED(hr))
-                hr = GiveReady();
-        }
-        return FAILED(taken) ? taken : hr;
-    }
-    HRESULT GiveReady()
-    {
-        PacketPtr packet;
-        HRESULT taken = S_OK;
-        while ((taken = m_encoder.Take(&packet)) == S_OK)
-        {
-            const HRESULT hr = Deliver(std::move(packet), m_encoder.TimeBase());
-            if (hr != S_OK)
-                return hr;
-        }
-        return FAILED(taken) ? taken : S_OK;
-    }
-
     const EncoderRow& m_row;
-    std::unique_ptr<Media::PictureChain> m_chain;
-    Media::PictureEncoder m_encoder;
 };
 
 const ClassRegistration registration(Media::MakeEntries<EncoderFilter, EncoderRow>(Encoders));

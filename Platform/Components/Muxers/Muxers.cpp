@@ -79,7 +79,26 @@ private:
     std::vector<int> m_streams;
 };
 
+constexpr MuxerRow FlvMuxers[] = {{CLSID_KavoFLVMuxer, L"Kavo FLV Muxer", "flv", AV_CODEC_ID_NONE}};
+
+class FlvMuxer : public With<Muxer, IKaFlvMuxer>
+{
+public:
+    using With::With;
+    HRESULT SetMode(LONG mode) override { return mode == 1 ? S_OK : E_INVALIDARG; } // the only one there is
+
+protected:
+    HRESULT CheckInput(int input, const CMediaType& type) override
+    {
+        const MediaStream stream = StreamFromType(type);
+        const int rate = stream.parameters->sample_rate;
+        const bool hasPlace = rate == 11025 || rate == 22050 || rate == 44100 || rate == 48000;
+        return stream.parameters->codec_id != AV_CODEC_ID_MP3 || hasPlace ? Muxer::CheckInput(input, type) : S_FALSE;
+    }
+};
+
 const ClassRegistration registration(MakeEntries<Muxer, MuxerRow>(Muxers));
+const ClassRegistration flvRegistration(MakeEntries<FlvMuxer, MuxerRow>(FlvMuxers));
 } // namespace
 
 HRESULT CreateAdtsPackager(IUnknown** out)

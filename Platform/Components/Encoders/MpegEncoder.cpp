@@ -1,0 +1,291 @@
+// The encoder of MPEG-1 and MPEG-2 pictures. Whatever comes is brought to the size, aspect and rate of its record.
+#include "Media/Component.h"
+#include "Media/MpegVideo.h"
+#include "PictureEncoderFilter.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace Media
+{
+namespace
+{
+using Params = KDxMpegVideoEncoderParams;
+enum : LONG
+{
+    Aspect_Normal = 2,
+    Aspect_Wide = 3,
+    Aspect_OfPicture = 99,
+    Rate_OfSource = 9,
+    Bitrate_Constant = 1,
+    Bitrate_Variable = 2,
+    Signal_Progressive = 1,
+    Signal_TopFirst = 2,
+    Signal_BottomFirst = 3,
+    Signal_OfPictures = 4,
+    Profile_Main = 4,
+};
+// By their codes, from 1.
+constexpr AVRational Rates[] = {{24000, 1001}, {24, 1}, {25, 1},       {30000, 1001},
+                                {30, 1},       {50, 1}, {60000, 1001}, {60, 1}};
+// How thoroughly motion is looked for, by complexity.
+constexpr const char* Searches[] = {"subcmp=satd:mbcmp=satd", "subcmp=satd", "subcmp=sad", "bidir_refine=0",
+                                    "bidir_refine=0:me_range=32"};
+// The coarsest quantiser alone doesn't keep noise within the buffer: with these, detail is dropped until it fits.
+constexpr char KeepsToBuffer[] = "trellis=1:lmax=260000";
+constexpr int64_t UsualBitrate = 6'000'000, MostBitrate = 80'000'000;
+constexpr int LargestSide = 4094;
+constexpr AVRational Clock{1, 90000};
+
+AVRational ChooseRate(const Params& params, AVRational source)
+{
+    if (params.frameRate >= 1 && params.frameRate < Rate_OfSource)
+        return Rates[params.frameRate - 1];
+    const double wanted = source.num > 0 ? av_q2d(source) : params.standard == 2 ? 29.97 : 25;
+    return std::ranges::min(Rates, {}, [&](AVRational rate) { return std::abs(av_q2d(rate) - wanted); });
+}
+
+void ChooseShape(const Params& params, const PictureFormat& source, PictureSteps& steps)
+{
+    const auto side = [](LONG wanted, int given) {
+        return std::clamp(wanted > 0 ? wanted : given, 2, LargestSide) & ~1;
+    };
+    steps.width = side(params.width, source.width);
+    steps.height = side(params.height, source.height);
+    const double shown = av_q2d(source.pixelAspect) * source.width / source.height;
+    const auto distance = [&](AVRational aspect) { return std::abs(std::log(av_q2d(aspect) / shown)); };
+    const AVRational normal{4, 3}, wide{16, 9}, squarePixels{steps.width, steps.height};
+    const AVRational aspect = params.aspect == Aspect_Normal ? normal
+                              : params.aspect == Aspect_Wide
+                                  ? wide
+                                  : std::ranges::min({normal, wide, squarePixels}, {}, distance);
+    steps.aspectX = aspect.num;
+    steps.aspectY = aspect.den;
+    // The pixel aspects of television are 2 % off the picture's: that is the same shape.
+    steps.placement = distance(aspect) < 0.03 ? KaPlacement_Stretch : KaPlacement_Letterbox;
+}
+
+// All that follows from a record and a source.
+struct Plan
+{
+    Plan() = default;
+    Plan(const Params& record, const PictureFormat& source) : params(record)
+    {
+        const bool isMpeg1 = params.mpeg1 == 1;
+        ChooseShape(params, source, steps);
+        if (isMpeg1 && params.signal != Signal_Progressive) // it has no fields
+        {
+            steps.deinterlace = KaDeinterlace_InterpolateAdaptive;
+            params.signal = Signal_Progressive;
+        }
+        if (params.signal == Signal_TopFirst || params.signal == Signal_BottomFirst)
+            steps.fieldOrder = params.signal == Signal_TopFirst ? AV_FIELD_TT : AV_FIELD_BB;
+        if (const HRESULT hr = PictureChain::GetResult(steps, source, &result); FAILED(hr))
+            AtlThrow(hr);
+        result.frameRate = ChooseRate(params, source.frameRate);
+        result.colors = GetColorsAtNewSize(source, result.width, result.height);
+
+        // Even a still picture takes a few bits for each block of 16 x 16.
+        const auto least = static_cast<int64_t>(av_q2d(result.frameRate) * result.width * result.height / 64) + 10'000;
+        average = std::clamp(params.averageBitrate > 0 ? params.averageBitrate : UsualBitrate, least, MostBitrate);
+        const bool hasPeak = params.bitrateMode != Bitrate_Constant;
+        stream->bit_rate = hasPeak ? std::clamp<int64_t>(params.peakBitrate, average, MostBitrate) : average;
+        stream->codec_type = AVMEDIA_TYPE_VIDEO;
+        stream->codec_id = isMpeg1 ? AV_CODEC_ID_MPEG1VIDEO : AV_CODEC_ID_MPEG2VIDEO;
+        stream->format = result.pixelFormat;
+        stream->width = result.width;
+        stream->height = result.height;
+        stream->sample_aspect_ratio = result.pixelAspect;
+        stream->level = GetMpegLevel(result.width, result.height, result.frameRate, stream->bit_rate, params.level);
+    }
+
+    PictureEncoderSettings GetSettings(bool codesFields) const
+    {
+        const bool isMpeg1 = stream->codec_id == AV_CODEC_ID_MPEG1VIDEO;
+        PictureEncoderSettings settings;
+        settings.codec = stream->codec_id;
+        settings.bitrate = average;
+        settings.longestGop = std::clamp(params.maxGop, 1, 600);
+        settings.longestBRun = std::clamp(params.maxBFrames, 0, std::min(settings.longestGop - 1, 16));
+        settings.codesFields = codesFields;
+        settings.hasFixedRate = settings.repeatsHeaders = true;
+        const auto peak = static_cast<int>(stream->bit_rate);
+        settings.options =
+            FormatNarrow("%s:%s:mpv_flags=+strict_gop:maxrate=%d:bufsize=%d", KeepsToBuffer,
+                         Searches[std::clamp(params.complexity, 0, 4)], peak, GetMpegBufferBits(*stream));
+        // One less: at an exactly constant rate the library ends the process over a picture that overruns the buffer.
+        if (params.bitrateMode == Bitrate_Constant || (isMpeg1 && average == peak))
+            settings.options += FormatNarrow(":minrate=%d", peak - 1);
+        if (!isMpeg1)
+            settings.options += FormatNarrow(":profile=%d:level=%d", Profile_Main, stream->level);
+        if (!isMpeg1 && result.width == 480) // Super Video CDs want room for their scan information
+            settings.options += ":scan_offset=1";
+        return settings;
+    }
+
+    Params params{};
+    PictureSteps steps;
+    PictureFormat result;
+    int64_t average = 0;
+    CStreamParameters stream; // its bit_rate is the peak
+};
+
+// The stream has a picture in every place of an even row, which begins less than one picture from time 0: each
+// picture that comes fills the places up to the next one's, the first one also those before it.
+class MpegEncoder : public With<PictureEncoderFilter, IKDxMpegVideoEncoder>
+{
+public:
+    MpegEncoder(IUnknown* outer, HRESULT*) : With(L"Kavo MPEG Encoder", outer, CLSID_KavoMpegVideoEncoder) {}
+
+    HRESULT GetParams(Params* params) override
+    {
+        if (!params)
+            return E_POINTER;
+        const CAutoLock lock(&m_settingsLock);
+        *params = m_params;
+        return S_OK;
+    }
+    HRESULT SetParams(Params* params) override
+    {
+        if (!params)
+            return E_POINTER;
+        {
+            const CAutoLock lock(&m_settingsLock);
+            m_params = *params;
+        }
+        return OutputChanged();
+    }
+
+protected:
+    std::vector<MediaStream> GetOutputs() override
+    {
+        if (InputStream(0).parameters->codec_id != AV_CODEC_ID_RAWVIDEO)
+            return {};
+        const Plan plan = MakePlan();
+        return {StreamFromParameters(*plan.stream, Clock, plan.result.frameRate)};
+    }
+
+    HRESULT OnStart() override
+    {
+        m_plan = MakePlan();
+        m_sourceRate = InputStream(0).frameRate;
+        m_chain = std::make_unique<PictureChain>(m_plan.steps, m_sourceRate);
+        m_count = 0;
+        return S_OK;
+    }
+    HRESULT OnPicture(FramePtr picture, AVRational timeBase) override
+    {
+        const REFERENCE_TIME start = picture->pts != AV_NOPTS_VALUE ? ToMediaTime(picture->pts, timeBase)
+                                     : m_standing                   ? m_standingEnd
+                                                                    : 0;
+        const HRESULT hr = m_standing ? FillUpTo(GetPlace(start)) : Begin(*picture, start);
+        m_standingEnd =
+            start + (Duration(*picture) > 0 ? ToMediaTime(Duration(*picture), timeBase)
+                                            : ToMediaTime(1, av_inv_q(m_sourceRate.num > 0 ? m_sourceRate : Rate())));
+        m_standing = std::move(picture);
+        const LONG signal = m_plan.params.signal;
+        if (signal != Signal_OfPictures)
+            SetFields(*m_standing, signal != Signal_Progressive, signal == Signal_TopFirst);
+        else if (IsInterlaced(*m_standing))
+            m_isTopFirst = IsTopFieldFirst(*m_standing);
+        else // between interlaced pictures the order stays
+            SetFields(*m_standing, false, m_isTopFirst);
+        return hr;
+    }
+    HRESULT OnPicturesEnd() override
+    {
+        if (!m_standing)
+            return HRESULT_FROM_WIN32(ERROR_INVALID_DATA);
+        const REFERENCE_TIME end = std::min(m_standingEnd, SegmentStop() - SegmentStart());
+        HRESULT hr = FillUpTo(std::max<int64_t>(GetPlace(end), 1));
+        if (hr == S_OK)
+            hr = Encode(nullptr, MediaTimeBase);
+        return hr == S_OK && m_lastPacket ? EndSequence() : hr;
+    }
+    HRESULT OnPacket(PacketPtr packet) override
+    {
+        av_packet_rescale_ts(packet.get(), m_encoder.TimeBase(), Clock);
+        packet->pts += FromMediaTime(m_origin, Clock);
+        packet->dts += FromMediaTime(m_origin, Clock);
+        m_lastPacket.swap(packet);
+        return packet ? Deliver(std::move(packet), Clock) : S_OK;
+    }
+    void OnStop() override
+    {
+        PictureEncoderFilter::OnStop();
+        m_standing.reset();
+        m_lastPacket.reset();
+    }
+
+private:
+    Plan MakePlan()
+    {
+        Params params{};
+        GetParams(&params);
+        return {params, GetPictureFormat(InputStream(0))};
+    }
+    AVRational Rate() const { return m_plan.result.frameRate; }
+    int64_t GetPlace(REFERENCE_TIME time) const { return FromMediaTime(time - m_origin, av_inv_q(Rate())); }
+
+    // Streams don't always tell that they have fields, so the encoder waits for the first picture.
+    HRESULT Begin(const AVFrame& first, REFERENCE_TIME start)
+    {
+        const AVRational onePicture = av_inv_q(Rate());
+        m_origin = start - ToMediaTime(FromMediaTime(start, onePicture), onePicture);
+        const LONG signal = m_plan.params.signal;
+        const AVFieldOrder told = m_plan.result.fieldOrder;
+        const bool codesFields = signal == Signal_OfPictures ? IsInterlaced(first) || told != AV_FIELD_PROGRESSIVE
+                                                             : signal != Signal_Progressive;
+        m_isTopFirst = told == AV_FIELD_TT || told == AV_FIELD_TB;
+        return m_encoder.Open(m_plan.GetSettings(codesFields), m_plan.result);
+    }
+    HRESULT FillUpTo(int64_t place)
+    {
+        HRESULT hr = S_OK;
+        while (hr == S_OK && m_count < place)
+        {
+            m_standing->pts = m_count++;
+            hr = IsStopping() ? S_FALSE : Encode(m_standing.get(), av_inv_q(Rate()));
+        }
+        return hr;
+    }
+    // The library leaves the end code out, and some decoders wait for it before they show the last pictures.
+    HRESULT EndSequence()
+    {
+        constexpr uint8_t endCode[] = {0x00, 0x00, 0x01, 0xB7};
+        const int size = m_lastPacket->size;
+        Check(av_grow_packet(m_lastPacket.get(), sizeof(endCode)));
+        std::ranges::copy(endCode, m_lastPacket->data + size);
+        return Deliver(std::move(m_lastPacket), Clock);
+    }
+
+    CCritSec m_settingsLock; // guards the record
+    Params m_params{.standard = 1,
+                    .mpeg1 = 2,
+                    .aspect = Aspect_OfPicture,
+                    .frameRate = Rate_OfSource,
+                    .complexity = 2,
+                    .bitrateMode = Bitrate_Variable,
+                    .maxGop = 12,
+                    .maxBFrames = 2,
+                    .signal = Signal_OfPictures,
+                    .averageBitrate = UsualBitrate,
+                    .peakBitrate = 9'000'000,
+                    .profile = Profile_Main};
+
+    // A run.
+    Plan m_plan;
+    AVRational m_sourceRate{0, 1};
+    REFERENCE_TIME m_origin = 0; // of place 0
+    int64_t m_count = 0;         // places filled
+    FramePtr m_standing;         // the latest picture
+    REFERENCE_TIME m_standingEnd = 0;
+    bool m_isTopFirst = false;
+    PacketPtr m_lastPacket; // held back, for it may be the last of all
+};
+
+const ClassRegistration registration(ClassEntry{CLSID_KavoMpegVideoEncoder, CreateComponent<MpegEncoder>,
+                                                L"Kavo MPEG Encoder"});
+} // namespace
+} // namespace Media
