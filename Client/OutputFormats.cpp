@@ -33,6 +33,10 @@ constexpr OutputType outputTypes[] = {
      KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
      L"{80000004-E965-440D-9C3E-E04704629F99}",
      {L"Encoding.Video.Mpeg4", L"Encoding.Audio.Mp3"}},
+    {L"flv", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{70000003-E965-440D-9C3E-E04704629F99}"},
+    {L"mpg", KMT_PROFILETYPE_VIDEO_MPEG},
+    {L"mpeg", KMT_PROFILETYPE_VIDEO_MPEG},
+    {L"m2ts", KMT_PROFILETYPE_VIDEO_MPEG, nullptr, {L"Encoding.Video.BdHdmv", L"Encoding.Audio.Ac3"}},
 };
 
 // What people expect of a film unless they ask for something else.
@@ -84,11 +88,13 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const Arguments& arguments)
         SetProperty(profile, std::wstring(KMTGeneralProperty::KDProfileType) + L"=" + type.encoderProfile);
         for (const auto& [name, value] : filmSettings)
             SetProperty(profile, std::wstring(name) + L"=" + value);
-        if (type.codecs[0])
-        {
-            SetProperty(profile, std::wstring(KMTVideoProperty::Encoding) + L"=" + type.codecs[0]);
-            SetProperty(profile, std::wstring(KMTAudioProperty::Encoding) + L"=" + type.codecs[1]);
-        }
+    }
+    if (std::wstring_view(type.profileType) == KMT_PROFILETYPE_VIDEO_MPEG)
+        SetProperty(profile, std::wstring(KMTVideoProperty::Resizing) + L"=Resizing.Bicubic");
+    if (type.codecs[0])
+    {
+        SetProperty(profile, std::wstring(KMTVideoProperty::Encoding) + L"=" + type.codecs[0]);
+        SetProperty(profile, std::wstring(KMTAudioProperty::Encoding) + L"=" + type.codecs[1]);
     }
     for (const std::wstring& setting : arguments.settings)
     {

@@ -138,6 +138,8 @@ std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryAC3();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryAIFF();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryAPE();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryFlac();
+std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryFLV();
+std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryMpegNew();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryMp3();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryMp3Hd();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryOGGVorbis();

@@ -27,6 +27,8 @@ constexpr EncoderFactoryEntry encoderFactories[] = {
     {KMT_PROFILETYPE_AUDIO_AIFF, GraphBuilders::CreateEncoderGraphFactoryAIFF},
     {KMT_PROFILETYPE_AUDIO_AC3, GraphBuilders::CreateEncoderGraphFactoryAC3},
     {KMT_PROFILETYPE_AUDIO_APE, GraphBuilders::CreateEncoderGraphFactoryAPE},
+    {KMT_PROFILETYPE_VIDEO_MPEG, GraphBuilders::CreateEncoderGraphFactoryMpegNew},
+    {KMT_PROFILETYPE_VIDEO_FLV, GraphBuilders::CreateEncoderGraphFactoryFLV},
 };
 
 // Does the object fit? The question counts in the statistics under its name.

@@ -86,6 +86,7 @@ public:
     }
 
     HRESULT Cancel() { return m_transcoder->CancelTranscoder(); }
+    IKMTranscoder* operator->() const { return m_transcoder; }
     void Start() { EXPECT_EQ(m_transcoder->StartTranscoder(), S_OK); }
     // "Finished", or "Failed" and the error code, for each job.
     std::vector<std::string> Wait()
@@ -135,3 +136,9 @@ protected:
     CComPtr<IKMTranscoder> m_transcoder;
     CComPtr<IKMTranscoderConfiguratorSourceFilesList> m_files;
 };
+
+inline Conversions::Settings operator+(Conversions::Settings settings, const Conversions::Settings& more)
+{
+    settings.insert(settings.end(), more.begin(), more.end());
+    return settings;
+}

@@ -1,6 +1,6 @@
 // Films of all kinds into video files, the way a client does it.
 #include "Conversions.h"
-#include "Film.h"
+#include "FlashAndBeep.h"
 
 #include "Interfaces/KMTProfileProperties.h"
 #include "Support/MediaGraph.h"
@@ -18,32 +18,6 @@ namespace Video = KMTVideoProperty;
 
 constexpr wchar_t Mp4[] = L"{90000001-E965-440D-9C3E-E04704629F99}", Mkv[] = L"{90000005-E965-440D-9C3E-E04704629F99}",
                   Mov[] = L"{A0000001-E965-440D-9C3E-E04704629F99}", Avi[] = L"{80000004-E965-440D-9C3E-E04704629F99}";
-
-// A picture with a red corner at its upper left. It turns white when a beep sets in, near the start and near the end.
-constexpr char TestPicture[] = "-f lavfi -i \"color=0x204060:s=96x80:r=25:d=1.6,drawbox=w=48:h=40:c=red:t=fill,"
-                               "drawbox=c=white:t=fill:enable='between(t,0.4,0.519)+between(t,1.2,1.319)'\" ";
-constexpr char Sound[] = "-f lavfi -i \"aevalsrc='0.7*sin(2*PI*1000*t)*(between(t,0.4,0.52)+between(t,1.2,1.32))':"
-                         "s=48000:d=1.6\" ";
-constexpr double Interval = 0.8;
-
-void ExpectInStep(const Film& film, double interval = Interval)
-{
-    const std::vector<double> flashes = film.Flashes();
-    ASSERT_EQ(flashes.size(), 2u);
-    EXPECT_NEAR(flashes[1] - flashes[0], interval, 0.03);
-    for (const auto& [stream, beeps] : film.beeps)
-    {
-        ASSERT_EQ(beeps.size(), 2u);
-        for (size_t i = 0; i < 2; ++i)
-            EXPECT_NEAR(beeps[i], flashes[i], 0.02);
-    }
-}
-void ExpectColor(const std::array<int, 3>& color, const std::array<int, 3>& expected)
-{
-    for (size_t i = 0; i < 3; ++i)
-        EXPECT_NEAR(color[i], expected[i], 12) << "channel " << i;
-}
-constexpr std::array Red{255, 0, 0}, Blue{0x20, 0x40, 0x60};
 
 // One subtitle of a Blu-ray disc, a white box of 40 x 16 pixels: "One" as a picture.
 std::string MakePictureSubtitle()
@@ -146,11 +120,6 @@ constexpr TargetRow Targets[] = {
 };
 
 const Conversions::Settings AsSource{{Video::Width, 0}, {Video::Height, 0}, {Video::FrameRate, 0.0}};
-Conversions::Settings operator+(Conversions::Settings settings, const Conversions::Settings& more)
-{
-    settings.insert(settings.end(), more.begin(), more.end());
-    return settings;
-}
 
 TEST(VideoTargets, TakeEverySource)
 {

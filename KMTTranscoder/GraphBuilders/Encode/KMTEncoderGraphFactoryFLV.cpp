@@ -1,0 +1,166 @@
+// The encoder part of FLV files with H.263 and MP3.
+#include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
+#include "KMTTranscoder/GraphBuilders/KMTBaseGraphBuilders.h"
+#include "Runtime/KMCFPropertyAccessor.h"
+#include "Runtime/KMRuntimeLogger.h"
+
+#include <KavoEncoder.h>
+
+#include <tuple>
+
+using namespace DirectShowHelper;
+using namespace GraphBuilders;
+
+namespace
+{
+HRESULT ConnectThroughConverter(IGraphBuilder* pGraph, IPin* pPin, IBaseFilter* pEncoder)
+{
+    CComPtr<IBaseFilter> pConverter;
+    CComPtr<IKaColorspace> pColorSpace;
+    KM_TRY(AddFilterByCLSID(pGraph, CLSID_KaColorspace, L"Kavo Colorspace Converter", &pConverter));
+    KM_TRY(ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pPin, pConverter, MEDIATYPE_NULL));
+    KM_TRY(pConverter.QueryInterface(&pColorSpace));
+    KM_TRY(pColorSpace->ResetColorspace());
+    KM_TRY(pColorSpace->AddColorspace(KaColorspace_YV12));
+    return ConnectFirstUnconnectedPinsByMajorType(pGraph, pConverter, MEDIATYPE_NULL, pEncoder, MEDIATYPE_NULL);
+}
+
+HRESULT ConfigurePictureEncoder(IBaseFilter* pEncoder, LONG bitrate)
+{
+    constexpr char encoderGroup[] = "mpeg4enc";
+    struct
+    {
+        const char *key, *group;
+        CComVariant value;
+    } settings[] = {
+        {"mpeg4.sorensonh263", encoderGroup, CComVariant(1, VT_INT)},
+        {"mpeg4.shortheader", encoderGroup, CComVariant(1, VT_INT)},
+        {"video.bitrate", encoderGroup, CComVariant(static_cast<unsigned>(bitrate), VT_UI4)},
+        {"rate_control", nullptr, CComVariant(0, VT_INT)},
+    };
+    const CComQIPtr<IObjectParamSet> pObject(pEncoder);
+    if (!pObject)
+        return E_POINTER;
+    CComPtr<IParamSet> pParamSet;
+    KM_TRY(pParamSet.CoCreateInstance(KavoDigital::CLSID_KavoDigital_ParamSet));
+    for (auto& setting : settings)
+        KM_TRY(pParamSet->SetValue(setting.key, &setting.value, setting.group));
+    return pObject->SetParamSet(pParamSet, encoderGroup);
+}
+
+HRESULT BuildVideoBranch(IGraphBuilder* pGraph, IPin* pPin, LONG bitrate, IBaseFilter* pMuxer)
+{
+    CComPtr<IBaseFilter> pEncoder;
+    KM_TRY(AddFilterByCLSID(pGraph, KavoDigital::CLSID_KavoDigital_MPEG4Enc, L"MPEG4 Encoder", &pEncoder));
+    if (FAILED(ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pPin, pEncoder, MEDIATYPE_NULL)))
+        KM_TRY(ConnectThroughConverter(pGraph, pPin, pEncoder));
+    KM_TRY(ConfigurePictureEncoder(pEncoder, bitrate));
+    return ConnectFirstUnconnectedPinsByMajorTypeDirect(pGraph, pEncoder, MEDIATYPE_NULL, pMuxer, MEDIATYPE_NULL);
+}
+
+HRESULT BuildAudioBranch(IGraphBuilder* pGraph, IPin* pPin, LONG bitrate, IBaseFilter* pMuxer)
+{
+    CComPtr<IBaseFilter> pEncoder;
+    CComPtr<IKaAudioEnc> pSettings;
+    CComPtr<IKaAudioEnc2> pSettings2;
+    KM_TRY(AddFilterByCLSID(pGraph, CLSID_KaAudioEnc, L"Kavo Audio Encoder", &pEncoder));
+    KM_TRY(ConnectPinToFirstUnconnectedPinByMajorTypeDirect(pGraph, pPin, pEncoder, MEDIATYPE_NULL));
+    KM_TRY(pEncoder.QueryInterface(&pSettings));
+    KM_TRY(pSettings->SetEncodingFormat(KaAudioEnc_MP3));
+    KM_TRY(pSettings->SetBitrate(bitrate));
+    KM_TRY(pEncoder.QueryInterface(&pSettings2));
+    KM_TRY(pSettings2->SetQuality(1.0F));
+    return ConnectFirstUnconnectedPinsByMajorTypeDirect(pGraph, pEncoder, MEDIATYPE_Audio, pMuxer, MEDIATYPE_NULL);
+}
+
+// A size with a 0 in it becomes the source's.
+HRESULT FillInResolution(IKMRTTObjectInfo* pObjectInfo, IKMTranscoderProfile* pProfile)
+{
+    const CComQIPtr<IKMTranscoderProfileFLV> pFlv(pProfile);
+    if (!pFlv)
+        return E_POINTER;
+    LONG width = 0, height = 0;
+    KM_TRY(pFlv->GetResolutionX(&width));
+    KM_TRY(pFlv->GetResolutionY(&height));
+    if (width && height)
+        return S_OK;
+    CComPtr<IKMDSObjectMetaData> pMetaData;
+    CComPtr<IKMCFPropertyHolder> pStream;
+    KM_TRY(pObjectInfo->get_ObjectMetaData(&pMetaData));
+    if (!pMetaData)
+        return S_OK;
+    if (FAILED(FindStreamByType(pMetaData, L"VIDEO", &pStream)))
+        KM_TRY(FindStreamByType(pMetaData, L"IMAGE", &pStream));
+    std::tie(width, height) = CKMCFPropertyAccessor(pStream).GetDimension(L"KMDS.MetaData.Resolution");
+    KM_TRY(pFlv->SetResolutionX(width));
+    return pFlv->SetResolutionY(height);
+}
+
+class CKMTEncoderGraphFactoryFLV : public CKMTEncoderGraphFactoryBase
+{
+public:
+    CKMTEncoderGraphFactoryFLV() : CKMTEncoderGraphFactoryBase(KMT_PROFILETYPE_VIDEO_FLV, ProfileHelperKind_AudioVideo)
+    {
+    }
+
+    bool CanCreateEncoderGraph(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
+                               CProfileWrapper&) override
+    {
+        return IsMyType(wszProfileType) && GetSourceMediaType(pObjectInfo).IsVideo();
+    }
+    bool CanValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t*,
+                            IKMTranscoderProfile* pProfile) override
+    {
+        return pProfile && GetSourceMediaType(pObjectInfo).IsVideo();
+    }
+    HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                               const wchar_t* wszProfileType, CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
+                               PinList& videoPinList, PinList& audioPinList, PinList&,
+                               IBaseFilter** ppSinkFilter) override
+    {
+        KM_TRACE_SCOPE();
+        if (!pObjectInfo || !pGraph)
+            return E_POINTER;
+        if (videoPinList.empty() || !IsMyType(wszProfileType))
+            return E_INVALIDARG;
+        KM_TRY(TakeValidCopy(*this, pOptions, pObjectInfo, wszProfileType, profileWrapper));
+        return BuildFlvEncoderGraph(pGraph, videoPinList, audioPinList, profileWrapper, ppSinkFilter);
+    }
+
+protected:
+    HRESULT ValidateSettings(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                             IKMTranscoderProfile* pProfile) override
+    {
+        KM_TRY(FillInResolution(pObjectInfo, pProfile));
+        return CKMTEncoderGraphFactoryBase::ValidateSettings(pOptions, pObjectInfo, pProfile);
+    }
+};
+} // namespace
+
+HRESULT GraphBuilders::BuildFlvEncoderGraph(IGraphBuilder* pGraph, PinList& videoPinList, PinList& audioPinList,
+                                            CProfileWrapper& profileWrapper, IBaseFilter** ppSinkFilter)
+{
+    if (videoPinList.empty() && audioPinList.empty())
+        return E_UNEXPECTED;
+    CComPtr<IBaseFilter> pMuxer, pWriter;
+    KM_TRY(AddFilterByCLSID(pGraph, CLSID_KavoFLVMuxer, L"Kavo FLV Muxer", &pMuxer));
+    // The wrapper reads the bitrates of realtime profiles too.
+    if (!videoPinList.empty())
+        KM_TRY(BuildVideoBranch(pGraph, videoPinList.front(), profileWrapper.GetVideoBitrate(), pMuxer));
+    if (!audioPinList.empty())
+        KM_TRY(BuildAudioBranch(pGraph, audioPinList.front(), profileWrapper.GetAudioBitrate(), pMuxer));
+
+    const CComQIPtr<IKaFlvMuxer> pSettings(pMuxer);
+    if (!pSettings)
+        return E_POINTER;
+    KM_TRY(pSettings->SetMode(1));
+    KM_TRY(AddCustomFilter(pGraph, &IKMPCCustomFilterFactory::CreateCustomFileWriterFilter, L"Custom File Writer",
+                           &pWriter));
+    KM_TRY(ConnectFirstUnconnectedPinsByMajorTypeDirect(pGraph, pMuxer, MEDIATYPE_NULL, pWriter, MEDIATYPE_NULL));
+    return pWriter.CopyTo(ppSinkFilter);
+}
+
+std::unique_ptr<IKMTEncoderGraphFactory> GraphBuilders::CreateEncoderGraphFactoryFLV()
+{
+    return std::make_unique<CKMTEncoderGraphFactoryFLV>();
+}

@@ -1,0 +1,43 @@
+#include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
+
+#include "Runtime/KMCFPropertyAccessor.h"
+#include "Runtime/KMRuntimeLogger.h"
+
+CObjectMediaType GraphBuilders::GetSourceMediaType(IKMRTTObjectInfo* pObjectInfo)
+{
+    CComBSTR bstrMediaType;
+    CObjectMediaType mediaType;
+    if (pObjectInfo && SUCCEEDED(pObjectInfo->get_MediaType(&bstrMediaType)))
+        mediaType.Deserialize(bstrMediaType);
+    return mediaType;
+}
+
+HRESULT GraphBuilders::FindStreamByType(IKMDSObjectMetaData* pMetaData, const wchar_t* wszStreamType,
+                                        IKMCFPropertyHolder** ppStream)
+{
+    KM_OUT(ppStream);
+    if (!pMetaData)
+        return E_POINTER;
+    LONG count = 0;
+    if (FAILED(pMetaData->GetStreamCount(&count)))
+        return E_FAIL;
+    CComPtr<IKMCFPropertyHolder> pStream;
+    for (LONG i = 0; i < count && SUCCEEDED(pMetaData->GetStreamMetaData(i, &pStream)); ++i)
+    {
+        if (CKMCFPropertyAccessor(pStream).GetString(L"KMDS.MetaData.StreamType") == wszStreamType)
+            return pStream.CopyTo(ppStream);
+    }
+    return E_FAIL;
+}
+
+HRESULT GraphBuilders::TakeValidCopy(IKMTEncoderGraphFactory& factory, IKMTranscoderOptions* pOptions,
+                                     IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
+                                     CProfileWrapper& profileWrapper)
+{
+    if (!profileWrapper.m_pProfile)
+        return S_OK;
+    CComPtr<IKMTranscoderProfile> pCopy;
+    KM_TRY(profileWrapper.m_pProfile->CloneProfile(&pCopy));
+    profileWrapper.m_pProfile = pCopy;
+    return factory.ValidateProfile(pOptions, pObjectInfo, wszProfileType, pCopy);
+}

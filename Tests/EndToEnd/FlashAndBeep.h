@@ -1,0 +1,31 @@
+// The film that shows whether picture and sound stay together, as inputs of the codec libraries' tool.
+#pragma once
+
+#include "Film.h"
+
+// A picture with a red corner at its upper left. It turns white when a beep sets in, near the start and near the end.
+inline constexpr char TestPicture[] = "-f lavfi -i \"color=0x204060:s=96x80:r=25:d=1.6,drawbox=w=48:h=40:c=red:t=fill,"
+                                      "drawbox=c=white:t=fill:enable='between(t,0.4,0.519)+between(t,1.2,1.319)'\" ";
+inline constexpr char Sound[] =
+    "-f lavfi -i \"aevalsrc='0.7*sin(2*PI*1000*t)*(between(t,0.4,0.52)+between(t,1.2,1.32))':"
+    "s=48000:d=1.6\" ";
+inline constexpr double Interval = 0.8;
+
+inline void ExpectInStep(const Film& film, double interval = Interval)
+{
+    const std::vector<double> flashes = film.Flashes();
+    ASSERT_EQ(flashes.size(), 2u);
+    EXPECT_NEAR(flashes[1] - flashes[0], interval, 0.03);
+    for (const auto& [stream, beeps] : film.beeps)
+    {
+        ASSERT_EQ(beeps.size(), 2u);
+        for (size_t i = 0; i < 2; ++i)
+            EXPECT_NEAR(beeps[i], flashes[i], 0.02);
+    }
+}
+inline void ExpectColor(const std::array<int, 3>& color, const std::array<int, 3>& expected)
+{
+    for (size_t i = 0; i < 3; ++i)
+        EXPECT_NEAR(color[i], expected[i], 12) << "channel " << i;
+}
+inline constexpr std::array Red{255, 0, 0}, Blue{0x20, 0x40, 0x60};

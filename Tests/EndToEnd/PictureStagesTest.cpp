@@ -1,0 +1,264 @@
+// What profile and options do to the pictures on their way to an encoder, as seen in MPEG files.
+#include "MpegJobs.h"
+
+#include <algorithm>
+
+namespace
+{
+namespace Video = KMTVideoProperty;
+using Settings = Conversions::Settings;
+
+// Small pictures get few bits where the peak is left open.
+const Settings Fine{{Video::Bitrate, 3'000'000}, {Video::MaxBitrate, 6'000'000}};
+const Settings SuperResolution{{Video::AisrModel, L"KMT.AISR.Model.espcn"}};
+constexpr std::array Black{0, 0, 0};
+
+// The box around what is bright, in pixels.
+RECT FindBright(const Picture& picture, int firstLine = 0, int lineStep = 1)
+{
+    RECT box{picture.width, picture.height, 0, 0};
+    for (int y = firstLine; y < picture.height; y += lineStep)
+    {
+        for (int x = 0; x < picture.width; ++x)
+        {
+            if (picture.rgb[static_cast<size_t>((y * picture.width + x) * 3 + 1)] > 128)
+                box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x + 1),
+                       std::max(box.bottom, y + 1)};
+        }
+    }
+    return box;
+}
+
+TEST(PictureStages, AreFoundInThePictures)
+{
+    const MediaFolder folder;
+    folder.Make("film.mkv", std::string(TestPicture) + "-c:v libx264");
+    folder.Make("grain.mkv", "-f lavfi -i color=gray:s=96x80:d=0.6,noise=c0s=6:c0f=t -c:v ffv1");
+    folder.Make("mark.png", "-f lavfi -i color=lime:s=8x8 -frames:v 1");
+    std::ofstream(folder.Path("text.srt")) << "1\n00:00:00,600 --> 00:00:01,000\n####\n";
+    const auto wide = [](const wchar_t* placement) {
+        return Settings{
+            {Video::Width, 192}, {Video::Height, 112}, {Video::AspectRatioX, 16}, {Video::FramePlacement, placement}};
+    };
+    const auto crop = [](Conversions& conversions, LONG file) {
+        EXPECT_EQ(conversions.Option<IKMTranscoderOptionCrop>(KMT_OPTION_CROP, {file})->SetCropRect(0, 0, 40, 24),
+                  S_OK);
+    };
+    const auto grain = [](const Film& film) {
+        const std::vector<uint8_t>& rgb = film.pictures.back().rgb;
+        double sum = 0;
+        for (size_t i = 3; i < rgb.size(); ++i)
+            sum += std::abs(rgb[i] - rgb[i - 3]);
+        return sum / static_cast<double>(rgb.size());
+    };
+    double fullGrain = 0;
+    const std::vector<MpegJob> rows{
+        {"film.mkv", "letterbox", wide(L"FramePlacement.Letterbox"), Shown([](const Film& film) {
+             ExpectColor(film.pictures[0].At(0.08, 0.25), Black);
+             ExpectColor(film.pictures[0].At(0.25, 0.25), Red);
+         })},
+        {"film.mkv", "stretch", wide(L"FramePlacement.Stretch"), Shown([](const Film& film) {
+             ExpectColor(film.pictures[0].At(0.03, 0.25), Red);
+             ExpectColor(film.pictures[0].At(0.97, 0.75), Blue);
+         })},
+        // What is left is 72 x 40, and two thirds of it are red.
+        {"film.mkv",
+         "crop",
+         {{Video::AspectRatioX, -1}},
+         Shown([](const Film& film) {
+             EXPECT_NEAR(film.aspect, 16 / 9., 0.01);
+             ExpectColor(film.pictures[0].At(0.58, 0.85), Red);
+             ExpectColor(film.pictures[0].At(0.8, 0.15), Blue);
+         }),
+         crop},
+        {"film.mkv", "colour", {{Video::Saturation, -256}, {Video::Luminance, 100}}, Shown([](const Film& film) {
+             const auto [red, green, blue] = film.pictures[0].At(0.25, 0.25);
+             EXPECT_NEAR(red, blue, 4);
+             EXPECT_GT(green, 110);
+         })},
+        {"grain.mkv", "grain", {}, Shown([&](const Film& film) { fullGrain = grain(film); })},
+        {"grain.mkv", "denoised", {{Video::DenoiseStrength, 100}}, Shown([&](const Film& film) {
+             EXPECT_LT(grain(film), fullGrain * 0.7);
+         })},
+        {"film.mkv",
+         "watermark",
+         {},
+         Shown([](const Film& film) {
+             ExpectColor(film.pictures.back().At(0.75, 0.7), {0, 255, 0});
+             ExpectColor(film.pictures.back().At(0.75, 0.9), Blue);
+         }),
+         [&](Conversions& conversions, LONG file) {
+             const auto option = conversions.Option<IKMTranscoderOptionWatermark>(KMT_OPTION_WATERMARK, {file});
+             CComPtr<IStream> picture;
+             SHCreateStreamOnFileW(folder.WidePath("mark.png").c_str(), STGM_READ, &picture);
+             EXPECT_EQ(option->put_Bitmap(picture), S_OK);
+             EXPECT_EQ(option->put_Position(64, 48, 16, 16), S_OK);
+             EXPECT_EQ(option->put_Enabled(VARIANT_TRUE), S_OK);
+         }},
+        {"film.mkv",
+         "subtitle in a range",
+         {},
+         Shown([](const Film& film) {
+             EXPECT_EQ(film.pictures.size(), 25u);
+             for (size_t number = 0; const Picture& picture : film.pictures)
+             {
+                 int yellow = 0;
+                 for (size_t i = 0; i < picture.rgb.size(); i += 3)
+                     yellow += picture.rgb[i] > 180 && picture.rgb[i + 1] > 180 && picture.rgb[i + 2] < 120;
+                 EXPECT_EQ(yellow > 20, number >= 5 && number < 15) << number;
+                 ++number;
+             }
+         }),
+         [&](Conversions& conversions, LONG file) {
+             const auto option = conversions.Option<IKMTranscoderOptionSubtitle>(KMT_OPTION_SUBTITLE, {file});
+             EXPECT_EQ(option->AddSubtitleFile(CComBSTR(folder.WidePath("text.srt")), 0, 0, 0, 0, 0), S_OK);
+             EXPECT_EQ(option->SetFontColor(0xFFFF00), S_OK);
+             EXPECT_EQ(option->SetFontSize(250), S_OK);
+             EXPECT_EQ(option->SetSubtitleEnabled(VARIANT_TRUE), S_OK);
+         },
+         0.4,
+         1.4},
+    };
+    std::vector<MpegJob> jobs;
+    for (const Settings& chain : {Settings{}, SuperResolution})
+    {
+        for (MpegJob job : rows)
+        {
+            job.target += chain.empty() ? ".mpg" : " with a model.mpg";
+            job.settings = Fine + chain + job.settings;
+            jobs.push_back(job);
+        }
+    }
+    // The video processor has no such placement.
+    jobs.push_back({"film.mkv", "pan and scan.mpg", Fine + wide(L"FramePlacement.PanAndScan"),
+                    Shown([](const Film& film) { ExpectColor(film.pictures[0].At(0.03, 0.25), Red); })});
+    RunMpegJobs(folder, jobs);
+}
+
+TEST(PictureStages, KeepCirclesRound)
+{
+    const MediaFolder folder;
+    const struct
+    {
+        const char* size;
+        double plain, dvd; // aspects
+    } sources[] = {{"320x240", 4 / 3., 4 / 3.},
+                   {"512x288", 16 / 9., 16 / 9.},
+                   {"564x240", 560 / 240., 16 / 9.},
+                   {"240x432", 240 / 432., 4 / 3.},
+                   {"333x251", 4 / 3., 4 / 3.}};
+    std::vector<MpegJob> jobs;
+    for (const auto& source : sources)
+    {
+        const std::string name = source.size + std::string(".mkv");
+        folder.Make(name,
+                    "-f lavfi -i \"color=s=64x64:d=0.08,scale=s=" + std::string(source.size) +
+                        ",setsar=1,format=gray,geq='255*lt(hypot(X-W/2,Y-H/2),110)'\" -pix_fmt yuv444p -c:v ffv1");
+        const auto add = [&](const std::string& kind, const Settings& more, double aspect) {
+            jobs.push_back(
+                {name, name + std::to_string(jobs.size()) + kind, MpegKind(kind) + more, Shown([=](const Film& film) {
+                     const Picture& picture = film.pictures[0];
+                     const RECT box = FindBright(picture);
+                     const double pixel = film.aspect * picture.height / picture.width;
+                     EXPECT_NEAR(film.aspect / aspect, 1, 0.02);
+                     EXPECT_NEAR(pixel * (box.right - box.left) / (box.bottom - box.top), 1, 0.035);
+                 })});
+        };
+        add("Mpeg2", Fine, source.plain);
+        add("Mpeg1", Fine, source.plain);
+        add("Vcd", {}, 4 / 3.);
+        add("Dvd", {}, source.dvd);
+        add("Svcd", SuperResolution, source.dvd);
+    }
+    RunMpegJobs(folder, jobs);
+}
+
+TEST(PictureStages, KeepLengthAndStepAtAnyRate)
+{
+    const MediaFolder folder;
+    const std::pair<const char*, const char*> sources[] = {
+        {"15.mkv", "-vf fps=15"},
+        {"24.mp4", "-vf fps=24000/1001"},
+        {"60.mkv", "-vf fps=60"},
+        {"changing.mkv", "-vf \"select='not(between(t,0.6,1)*mod(n,3))'\" -vsync vfr"},
+        {"late picture.mkv", "-vf trim=0.2"},
+        {"late sound.mkv", "-af atrim=0.213"},
+    };
+    std::vector<MpegJob> jobs;
+    for (const auto& [name, options] : sources)
+    {
+        const Film source(folder.Make(name, std::string(TestPicture) + Sound + options + " -c:v libx264 -c:a aac"));
+        const std::vector<double> flashes = source.Flashes(), beeps = source.beeps.at(1);
+        for (const std::wstring method : {L"None", L"Standard", L"Interpolate"})
+        {
+            jobs.push_back({name, name + Utf8FromWide(method),
+                            Fine + Settings{{Video::FramerateConversion, (L"FramerateConversion." + method).c_str()}},
+                            Shown([=](const Film& film) {
+                                EXPECT_NEAR(static_cast<double>(film.pictures.size()), 40, 1);
+                                ASSERT_EQ(film.Flashes().size(), 2u);
+                                ASSERT_EQ(film.beeps.size(), 1u);
+                                // A picture that is mixed of two turns bright between them.
+                                for (size_t i = 0; i < 2; ++i)
+                                    EXPECT_NEAR(film.Flashes()[i] - film.beeps.begin()->second.at(i),
+                                                flashes[i] - beeps[i], method == L"Interpolate" ? 0.041 : 0.022);
+                            })});
+        }
+    }
+    RunMpegJobs(folder, jobs);
+}
+
+// A bar moves to the right, by 4 pixels from field to field.
+TEST(PictureStages, KeepFieldsMovingForwards)
+{
+    const MediaFolder folder;
+    std::vector<MpegJob> jobs;
+    for (const std::string order : {"tff", "bff"})
+    {
+        folder.Make(order + ".ts",
+                    "-f lavfi -i \"color=s=160x96:r=50:d=0.6,format=gray,geq='255*between(X,4*N,4*N+16)',"
+                    "format=yuv420p,interlace=lowpass=0:scan=" +
+                        order + "\" -vf setfield=" + order + " -flags +ilme+ildct -c:v mpeg2video -q:v 2");
+        for (const std::string signal : {"PassThrough", "TopFieldFirst", "BottomFieldFirst", "Progressive"})
+        {
+            const auto check = [=](const Film& film) {
+                const bool isTopFirst = signal == "TopFieldFirst" || (signal == "PassThrough" && order == "tff");
+                ASSERT_EQ(film.pictures.size(), 15u);
+                const Picture& picture = film.pictures[7];
+                EXPECT_EQ(picture.isInterlaced, signal != "Progressive");
+                const auto left = [&](int firstLine) { return FindBright(picture, firstLine + 16, 32).left; };
+                EXPECT_EQ(left(1) - left(0), signal == "Progressive" ? 0 : isTopFirst ? 4 : -4);
+                if (picture.isInterlaced)
+                {
+                    EXPECT_EQ(film.fieldOrder, isTopFirst ? AV_FIELD_TT : AV_FIELD_BB);
+                }
+            };
+            for (const Settings& chain : {Settings{}, SuperResolution})
+                jobs.push_back({order + ".ts", order + signal + std::to_string(chain.size()),
+                                Fine + chain +
+                                    Settings{{Video::SignalType, WideFromUtf8("SignalType." + signal).c_str()},
+                                             {Video::Deinterlacing, L"Deinterlacing.InterpolateAdaptive"}},
+                                Shown(check)});
+        }
+    }
+    RunMpegJobs(folder, jobs);
+}
+
+TEST(PictureStages, LeaveTheClientsProfileOpen)
+{
+    const MediaFolder folder;
+    folder.Make("small.mkv", "-f lavfi -i color=s=64x48:d=0.1");
+    folder.Make("large.mkv", "-f lavfi -i color=s=126x100:d=0.1");
+    CComPtr<IKMTranscoderProfileGeneric> profile;
+    const auto share = [&](Conversions& conversions, LONG file) {
+        const auto option = conversions.Option<IKMTranscoderOptionGenericProfile>(KMT_OPTION_GENERICPROFILE, {file});
+        EXPECT_EQ(profile ? option->SetProfile(profile) : option->GetProfile(&profile), S_OK);
+    };
+    const auto hasSize = [](int width, int height) {
+        return Shown([=](const Film& film) {
+            EXPECT_EQ(std::pair(film.pictures[0].width, film.pictures[0].height), std::pair(width, height));
+        });
+    };
+    RunMpegJobs(folder, {{"small.mkv", "small.mpg", {}, hasSize(64, 48), share},
+                         {"large.mkv", "large.mpg", {}, hasSize(128, 96), share}});
+}
+} // namespace
