@@ -1,0 +1,214 @@
+#include "MediaFile.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace Media
+{
+namespace
+{
+// What lies before the point asked for, so that decoders which look back start well.
+constexpr REFERENCE_TIME SeekMargin = 2000000;
+} // namespace
+
+HRESULT MediaFile::Open(IByteReader* bytes, const char* formats)
+{
+    const HRESULT hr = m_input.Open(bytes, formats);
+    if (FAILED(hr))
+        return hr;
+    m_reader = bytes;
+    m_formats = formats;
+    m_facts = DescribeMedia(m_input);
+    m_facts.pictures.clear(); // large, and nothing is played of them
+    m_packets.Open();
+    return S_OK;
+}
+
+void MediaFile::Close()
+{
+    m_input.Close();
+    m_reader.Release();
+}
+
+void MediaFile::Interrupt(bool on)
+{
+    if (const CComPtr<IByteReader> reader = m_reader)
+        reader->SetInterrupted(on);
+}
+
+REFERENCE_TIME MediaFile::GetDuration() const
+{
+    REFERENCE_TIME duration = m_facts.duration;
+    for (const StreamFacts& stream : m_facts.streams)
+    {
+        if (stream.kind == StreamKind::Video || stream.kind == StreamKind::Audio)
+            duration = std::max(duration, stream.duration);
+    }
+    return duration;
+}
+
+// The type shows pictures upright, as the decoder will give them; the parameters stay as stored.
+MediaStream MediaFile::Describe(const StreamFacts& facts)
+{
+    AVStream& source = *m_input->streams[facts.index];
+    // The container's word on the aspect counts more than the pictures' own.
+    source.codecpar->sample_aspect_ratio = av_guess_sample_aspect_ratio(m_input.Context(), &source, nullptr);
+    AVRational rate = av_guess_frame_rate(m_input.Context(), &source, nullptr);
+    // A single picture that lasts longer than the film comes from a damaged table.
+    if (rate.num > 0 && m_input->duration > 0 &&
+        av_compare_ts(1, av_inv_q(rate), m_input->duration, AV_TIME_BASE_Q) > 0)
+        rate = {0, 1};
+    MediaStream stream = StreamFromParameters(*source.codecpar, source.time_base, rate);
+    if (facts.width != source.codecpar->width && stream.type.VideoInfo2())
+    {
+        auto* info = reinterpret_cast<VIDEOINFOHEADER2*>(stream.type.pbFormat);
+        std::swap(info->bmiHeader.biWidth, info->bmiHeader.biHeight);
+        std::swap(info->dwPictAspectRatioX, info->dwPictAspectRatioY);
+    }
+    return stream;
+}
+
+HRESULT MediaFile::Read(unsigned* stream, MediaUnit* unit)
+{
+    while (!m_hasEnded)
+    {
+        PacketPtr packet;
+        const HRESULT hr = m_packets.Read(&packet);
+        m_hasEnded = hr == S_FALSE;
+        if (m_hasEnded)
+            return TellMissing(stream, unit);
+        if (FAILED(hr))
+            return hr;
+        m_isAtStart = false;
+        const auto index = static_cast<unsigned>(packet->stream_index);
+        // Some containers show new streams on the way: nobody has a pin for them.
+        if (!m_isRead(index))
+            continue;
+        const AVRational timeBase = m_input->streams[index]->time_base;
+        m_hasPicture |= m_input->streams[index]->codecpar->codec_type == AVMEDIA_TYPE_VIDEO;
+        if (m_skipTo > 0 && packet->pts != AV_NOPTS_VALUE &&
+            av_compare_ts(packet->pts + packet->duration, timeBase, m_skipTo, MediaTimeBase) < 0)
+            continue;
+        *stream = index;
+        *unit = MediaUnit(std::move(packet), timeBase);
+        return S_OK;
+    }
+    return S_FALSE;
+}
+
+HRESULT MediaFile::Seek(REFERENCE_TIME position)
+{
+    SkipUnread();
+    m_skipTo = 0;
+    m_isPart = position > 0;
+    m_hasPicture = m_hasEnded = false;
+    m_packets.Restart(position);
+    if (m_isAtStart && position <= 0)
+        return S_OK;
+    // The reader guesses places in MP3 files from the bitrate, and with them the times.
+    const bool isGuess = av_match_name("mp3", m_input->iformat->name);
+    if (!isGuess && SeekToKeyPicture(position))
+    {
+        m_isAtStart = false;
+        return S_OK;
+    }
+    // Always right, also where the container has no index: from the beginning.
+    const CComPtr<IByteReader> reader = m_reader;
+    const HRESULT hr = m_input.Open(reader, m_formats);
+    if (FAILED(hr))
+        return hr;
+    m_isAtStart = true;
+    m_packets.Restart(0);
+    m_skipTo = isGuess ? std::max<REFERENCE_TIME>(0, position - SeekMargin) : 0;
+    SkipUnread();
+    return S_OK;
+}
+
+// False: better from the beginning.
+bool MediaFile::SeekByTime(REFERENCE_TIME position)
+{
+    const int64_t target = m_packets.ToFileTime(position, AV_TIME_BASE_Q);
+    constexpr int64_t Earliest = std::numeric_limits<int64_t>::min();
+    return position > 0 && avformat_seek_file(m_input.Context(), -1, Earliest, target, target, 0) >= 0;
+}
+
+// Containers without an index are searched by time alone, which may end between two key pictures: then it takes a
+// place further back.
+bool MediaFile::SeekToKeyPicture(REFERENCE_TIME position)
+{
+    constexpr REFERENCE_TIME Second = 10'000'000;
+    for (const REFERENCE_TIME margin : {SeekMargin, 2 * Second, 12 * Second, 60 * Second})
+    {
+        if (!SeekByTime(position - margin))
+            return false;
+        if (HasKeyPicture(position))
+            return SeekByTime(position - margin);
+    }
+    return SeekByTime(position - SeekMargin);
+}
+
+// The first stream of pictures that is read; the number of streams: there is none.
+unsigned MediaFile::FindPictures() const
+{
+    unsigned video = 0;
+    while (video < m_input->nb_streams &&
+           !(m_isRead(video) && m_input->streams[video]->codecpar->codec_type == AVMEDIA_TYPE_VIDEO))
+        ++video;
+    return video;
+}
+
+// Reads on to see whether the pictures at a time can be decoded from here.
+bool MediaFile::HasKeyPicture(REFERENCE_TIME position)
+{
+    const unsigned video = FindPictures();
+    if (video == m_input->nb_streams)
+        return true;
+    const int64_t latest = m_packets.ToFileTime(position, m_input->streams[video]->time_base);
+    for (PacketPtr packet = NewPacket(); m_input.Read(packet.get()) == S_OK; av_packet_unref(packet.get()))
+    {
+        if (packet->stream_index != static_cast<int>(video))
+            continue;
+        if (packet->dts != AV_NOPTS_VALUE && packet->dts > latest)
+            return false;
+        if (packet->flags & AV_PKT_FLAG_KEY)
+            return true;
+    }
+    return false;
+}
+
+// Where a film ends without a picture, an empty one tells the decoder that there should have been some: they are
+// lost, unless they only lie outside of the range.
+HRESULT MediaFile::TellMissing(unsigned* stream, MediaUnit* unit)
+{
+    const unsigned video = FindPictures();
+    if (m_hasPicture || video == m_input->nb_streams)
+        return S_FALSE;
+    if (m_isPart && HasAnything(video))
+        return S_FALSE;
+    *stream = video;
+    *unit = MediaUnit(NewPacket(), m_input->streams[video]->time_base);
+    return S_OK;
+}
+
+// Anywhere in the file.
+bool MediaFile::HasAnything(unsigned stream) const
+{
+    Input whole;
+    if (FAILED(whole.Open(m_reader, m_formats)))
+        return false;
+    for (PacketPtr packet = NewPacket(); whole.Read(packet.get()) == S_OK; av_packet_unref(packet.get()))
+    {
+        if (packet->stream_index == static_cast<int>(stream))
+            return true;
+    }
+    return false;
+}
+
+void MediaFile::SkipUnread()
+{
+    for (unsigned i = 0; i < m_input->nb_streams; ++i)
+    {
+        m_input->streams[i]->discard = m_isRead(i) ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
+    }
+}
+} // namespace Media

@@ -1,0 +1,249 @@
+#include "StreamDecoders.h"
+
+#include <algorithm>
+#include <cmath>
+
+extern "C"
+{
+#include <libavutil/cpu.h>
+}
+
+namespace Media
+{
+namespace
+{
+constexpr REFERENCE_TIME LongGap = 20'000'000;
+constexpr size_t MostHeld = 4;
+
+// The depth that the stream names; lossy codecs have none.
+int GetBits(const AVCodecParameters& parameters)
+{
+    const AVCodecDescriptor* codec = avcodec_descriptor_get(parameters.codec_id);
+    if (!codec || codec->props & AV_CODEC_PROP_LOSSY)
+        return 16;
+    const int bits = parameters.bits_per_raw_sample ? parameters.bits_per_raw_sample : parameters.bits_per_coded_sample;
+    return bits <= 0 ? 16 : std::min((bits + 7) / 8 * 8, 32);
+}
+
+bool IsOnItsSide(const MediaStream& stream)
+{
+    const VIDEOINFOHEADER2* info = stream.type.VideoInfo2();
+    return info && stream.parameters->width != stream.parameters->height &&
+           info->bmiHeader.biWidth == stream.parameters->height && info->bmiHeader.biHeight == stream.parameters->width;
+}
+} // namespace
+
+bool StreamDecoder::CanDecode(const AVCodecParameters& parameters, AVMediaType kind)
+{
+    return parameters.codec_type == kind && avcodec_find_decoder(parameters.codec_id);
+}
+
+StreamDecoder::StreamDecoder(const MediaStream& stream, Receiver deliver)
+    : m_stream(stream), m_deliver(std::move(deliver))
+{
+    const AVCodec* codec = avcodec_find_decoder(stream.parameters->codec_id);
+    m_codec = NewCodec(codec);
+    Check(avcodec_parameters_to_context(m_codec.get(), stream.parameters.Get()));
+    m_codec->pkt_timebase = stream.timeBase; // for cutting what the encoder put in front and behind
+    // Each thread holds pictures of its own, and what comes behind needs a processor too. Sound takes so little
+    // time that more threads only wait for each other.
+    m_codec->thread_count =
+        std::clamp(av_cpu_count() - 1, 1, stream.parameters->codec_type == AVMEDIA_TYPE_VIDEO ? 15 : 3);
+    Check(avcodec_open2(m_codec.get(), codec, nullptr));
+}
+
+HRESULT StreamDecoder::Put(MediaUnit unit)
+{
+    m_hasData = true;
+    if (unit.frame)
+        return Give(std::move(unit.frame), unit.timeBase);
+    if (av_cmp_q(unit.timeBase, m_stream.timeBase) != 0)
+    {
+        av_packet_rescale_ts(unit.packet.get(), unit.timeBase, m_stream.timeBase);
+        unit.packet->time_base = m_stream.timeBase;
+    }
+    return Send(unit.packet.get());
+}
+
+HRESULT StreamDecoder::End()
+{
+    const HRESULT hr = Send(nullptr);
+    return hr == S_OK ? GiveRest() : hr;
+}
+
+HRESULT StreamDecoder::Send(const AVPacket* packet)
+{
+    for (;;)
+    {
+        const int sent = avcodec_send_packet(m_codec.get(), packet);
+        HRESULT hr = S_OK;
+        while (hr == S_OK)
+        {
+            FramePtr frame = NewFrame();
+            const int received = avcodec_receive_frame(m_codec.get(), frame.get());
+            if (received == AVERROR(EAGAIN) || received == AVERROR_EOF)
+                break;
+            if (received == AVERROR(ENOMEM))
+                return E_OUTOFMEMORY;
+            if (received < 0) // a damaged piece: go on behind it
+                continue;
+            frame->pts = frame->best_effort_timestamp;
+            hr = Give(std::move(frame), m_stream.timeBase);
+        }
+        if (sent != AVERROR(EAGAIN) || hr != S_OK)
+            return sent == AVERROR(ENOMEM) ? E_OUTOFMEMORY : hr;
+    }
+}
+
+// ----------------------------------------------------------------------------------------------------------- sound
+MediaStream SoundDecoder::GetOutput(const MediaStream& stream)
+{
+    const AVCodecParameters& parameters = *stream.parameters;
+    const AVChannelLayout& layout = parameters.ch_layout;
+    const uint64_t mask = layout.order == AV_CHANNEL_ORDER_NATIVE ? layout.u.mask : 0;
+    return PcmStream(parameters.sample_rate, layout.nb_channels, GetBits(parameters), false, mask);
+}
+
+// Many containers count in milliseconds: the samples follow each other without the gaps that their times would
+// show.
+HRESULT SoundDecoder::Give(FramePtr frame, AVRational timeBase)
+{
+    if (frame->sample_rate <= 0)
+        return S_OK;
+    const AVRational samples{1, frame->sample_rate};
+    const bool hasNext = m_next != AV_NOPTS_VALUE && m_rate == frame->sample_rate;
+    if (frame->pts != AV_NOPTS_VALUE)
+    {
+        const int64_t told = av_rescale_q(frame->pts, timeBase, samples);
+        frame->pts = hasNext && std::abs(told - m_next) <= frame->sample_rate / 500 ? m_next : told;
+    }
+    else if (hasNext)
+        frame->pts = m_next;
+    Duration(*frame) = frame->nb_samples;
+    m_rate = frame->sample_rate;
+    m_next = frame->pts == AV_NOPTS_VALUE ? AV_NOPTS_VALUE : frame->pts + frame->nb_samples;
+    return m_deliver(std::move(frame), samples);
+}
+
+// -------------------------------------------------------------------------------------------------------- pictures
+PictureDecoder::PictureDecoder(const MediaStream& stream, Receiver deliver, bool isUpright)
+    : StreamDecoder(stream, std::move(deliver)), m_isUpright(isUpright), m_frameRate(stream.frameRate),
+      m_aspect(stream.parameters->sample_aspect_ratio)
+{
+}
+
+// The splitter's type tells the upright size, the stream the stored one.
+MediaStream PictureDecoder::GetOutput(const MediaStream& stream, bool isUpright)
+{
+    const AVCodecParameters& parameters = *stream.parameters;
+    int width = parameters.width, height = parameters.height;
+    AVRational aspect = parameters.sample_aspect_ratio;
+    if (isUpright && IsOnItsSide(stream))
+    {
+        std::swap(width, height);
+        aspect = av_inv_q(aspect);
+    }
+    DWORD interlace = 0;
+    if (parameters.field_order > AV_FIELD_PROGRESSIVE)
+    {
+        const bool topFirst = parameters.field_order == AV_FIELD_TT || parameters.field_order == AV_FIELD_TB;
+        interlace = AMINTERLACE_IsInterlaced | (topFirst ? AMINTERLACE_Field1First : 0);
+    }
+    MediaStream decoded = VideoStream(width, height, aspect, stream.frameRate, interlace);
+    CopyColors(parameters, *decoded.parameters);
+    // Players go by the size where nobody tells the colours: it is the stored one that counts.
+    if (width != parameters.width && parameters.color_space == AVCOL_SPC_UNSPECIFIED)
+    {
+        const PictureColors usual = GetUsualColors(parameters.width, parameters.height);
+        decoded.parameters->color_primaries = usual.primaries;
+        decoded.parameters->color_trc = usual.transfer;
+        decoded.parameters->color_space = usual.matrix;
+    }
+    return decoded;
+}
+
+HRESULT PictureDecoder::Give(FramePtr frame, AVRational timeBase)
+{
+    // Some containers give times to a part of the pictures only, bare streams to none.
+    if (frame->pts == AV_NOPTS_VALUE)
+        frame->pts = m_next == AV_NOPTS_VALUE ? 0 : m_next;
+    if (Duration(*frame) <= 0 && m_frameRate.num > 0 && m_frameRate.den > 0)
+        Duration(*frame) = av_rescale_q(1, av_inv_q(m_frameRate), timeBase);
+    if (!m_held.empty() && frame->pts < m_held.front()->pts)
+    {
+        for (const FramePtr& held : m_held)
+            held->pts = std::exchange(m_next, m_next + Duration(*held));
+        const HRESULT hr = ShowHeld(timeBase);
+        if (hr != S_OK)
+            return hr;
+    }
+    else if (!m_held.empty() || (m_next != AV_NOPTS_VALUE && frame->pts > m_next + FromMediaTime(LongGap, timeBase)))
+    {
+        m_held.push_back(std::move(frame));
+        return m_held.size() < MostHeld ? S_OK : ShowHeld(timeBase);
+    }
+    return Show(std::move(frame), timeBase);
+}
+
+HRESULT PictureDecoder::ShowHeld(AVRational timeBase)
+{
+    HRESULT hr = S_OK;
+    for (FramePtr& held : std::exchange(m_held, {}))
+        hr = hr == S_OK ? Show(std::move(held), timeBase) : hr;
+    return hr;
+}
+
+HRESULT PictureDecoder::Show(FramePtr frame, AVRational timeBase)
+{
+    m_heldBase = timeBase;
+    m_next = frame->pts + Duration(*frame);
+    // The container's word on the aspect counts, until the pictures change theirs.
+    if (!m_chain)
+        m_firstAspect = frame->sample_aspect_ratio;
+    if (m_aspect.num > 0 && frame->sample_aspect_ratio.num == m_firstAspect.num &&
+        frame->sample_aspect_ratio.den == m_firstAspect.den)
+        frame->sample_aspect_ratio = m_aspect;
+    if (!m_chain)
+    {
+        PictureSteps steps;
+        const AVFrameSideData* const matrix = av_frame_get_side_data(frame.get(), AV_FRAME_DATA_DISPLAYMATRIX);
+        steps.rotation = GetRotation(matrix && m_isUpright ? matrix->data : nullptr);
+        // Damaged files, and recordings of several parts, may begin in another size than the one that was told.
+        const PictureFormat told = GetPictureFormat(GetOutput(m_stream, m_isUpright));
+        int width = frame->width, height = frame->height;
+        if (steps.rotation % 180 != 0)
+            std::swap(width, height);
+        if (width != told.width || height != told.height)
+            steps.KeepSize(told);
+        m_chain = std::make_unique<PictureChain>(steps);
+    }
+    const HRESULT hr = m_chain->Put(frame.get(), timeBase);
+    return SUCCEEDED(hr) ? GiveReady() : hr;
+}
+
+HRESULT PictureDecoder::GiveRest()
+{
+    HRESULT hr = ShowHeld(m_heldBase);
+    if (hr != S_OK)
+        return hr;
+    // Damaged pieces are left out, but a film without any picture is none.
+    if (!m_chain)
+        return HasData() ? HRESULT_FROM_WIN32(ERROR_INVALID_DATA) : S_OK;
+    hr = m_chain->Put(nullptr, MediaTimeBase);
+    return SUCCEEDED(hr) ? GiveReady() : hr;
+}
+
+HRESULT PictureDecoder::GiveReady()
+{
+    FramePtr picture;
+    HRESULT taken = S_OK;
+    while ((taken = m_chain->Take(&picture)) == S_OK)
+    {
+        av_frame_remove_side_data(picture.get(), AV_FRAME_DATA_DISPLAYMATRIX);
+        const HRESULT hr = m_deliver(std::move(picture), m_chain->TimeBase());
+        if (hr != S_OK)
+            return hr;
+    }
+    return FAILED(taken) ? taken : S_OK;
+}
+} // namespace Media

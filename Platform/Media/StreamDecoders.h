@@ -1,0 +1,76 @@
+// The decoding of one stream, from its first packet or a seek to its end: whatever the codec library reads becomes PCM
+// or upright YV12, with times that can be believed.
+#pragma once
+
+#include "PictureChain.h"
+
+#include <functional>
+#include <vector>
+
+namespace Media
+{
+// One thread at a time. Everything may throw, a constructor when the stream can't be decoded.
+class StreamDecoder
+{
+public:
+    // Takes each frame. Any result but S_OK ends Put and End with it.
+    using Receiver = std::function<HRESULT(FramePtr frame, AVRational timeBase)>;
+
+    static bool CanDecode(const AVCodecParameters& parameters, AVMediaType kind);
+    virtual ~StreamDecoder() = default;
+    HRESULT Put(MediaUnit unit);
+    HRESULT End();
+
+protected:
+    StreamDecoder(const MediaStream& stream, Receiver deliver);
+    virtual HRESULT Give(FramePtr frame, AVRational timeBase) = 0;
+    virtual HRESULT GiveRest() { return S_OK; }
+    bool HasData() const { return m_hasData; }
+
+    const MediaStream m_stream;
+    const Receiver m_deliver;
+
+private:
+    HRESULT Send(const AVPacket* packet);
+
+    CodecPtr m_codec;
+    bool m_hasData = false;
+};
+
+class SoundDecoder : public StreamDecoder
+{
+public:
+    SoundDecoder(const MediaStream& stream, Receiver deliver) : StreamDecoder(stream, std::move(deliver)) {}
+    static MediaStream GetOutput(const MediaStream& stream);
+
+private:
+    HRESULT Give(FramePtr frame, AVRational timeBase) override;
+
+    int m_rate = 0;
+    int64_t m_next = AV_NOPTS_VALUE; // time of the sample that should come next
+};
+
+// Not upright: pictures stay as they are stored.
+class PictureDecoder : public StreamDecoder
+{
+public:
+    PictureDecoder(const MediaStream& stream, Receiver deliver, bool isUpright = true);
+    static MediaStream GetOutput(const MediaStream& stream, bool isUpright = true);
+
+private:
+    HRESULT Give(FramePtr frame, AVRational timeBase) override;
+    HRESULT GiveRest() override;
+    HRESULT ShowHeld(AVRational timeBase);
+    HRESULT Show(FramePtr frame, AVRational timeBase);
+    HRESULT GiveReady();
+
+    const bool m_isUpright;
+    std::unique_ptr<PictureChain> m_chain; // there from the first picture on
+    AVRational m_frameRate{0, 1};
+    AVRational m_aspect{0, 1}, m_firstAspect{0, 1}; // of the pixels: as described, as the first picture has it
+    int64_t m_next = AV_NOPTS_VALUE;                // when the next picture should come
+    // Far behind the one before: when the next ones turn back, their times were damaged.
+    std::vector<FramePtr> m_held;
+    AVRational m_heldBase = MediaTimeBase;
+};
+} // namespace Media
