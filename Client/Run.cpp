@@ -2,6 +2,7 @@
 
 #include "Failure.h"
 #include "OutputFormats.h"
+#include "Timeline.h"
 
 #include <KMTTranscoders.h>
 #include <comutils.h>
@@ -69,7 +70,14 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
     CComPtr<IKMTranscoderManager> manager;
     Check(manager.CoCreateInstance(CLSID_KMTranscoderManager), L"the engine can't be loaded");
     CComPtr<IKMTranscoder> transcoder;
-    Check(manager->CreateTranscoder(CComBSTR(KMT_TRANSCODERID_FILE), &transcoder), L"the engine can't convert files");
+    const bool isTimeline = IsTimeline(arguments.input);
+    Check(manager->CreateTranscoder(CComBSTR(isTimeline ? KMT_TRANSCODERID_TIMELINE : KMT_TRANSCODERID_FILE),
+                                    &transcoder),
+          L"the engine can't convert files");
+    CComPtr<IKMTranscoderOptions> general;
+    Check(transcoder->GetOptions(&general), L"the engine has no options");
+    const auto clips =
+        ClipWatch::Register(Option<IKMTranscoderOptionCallbackRegistry>(general, KMT_OPTION_CALLBACKREGISTRY));
 
     // The source becomes an item with options of its own.
     CComPtr<IKMTranscoderSource> source;
@@ -86,7 +94,8 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
     std::error_code none;
     if (std::filesystem::equivalent(Utf8FromWide(input), Utf8FromWide(FullPath(arguments.output)), none))
         throw Failure{arguments.output + L": this is the source, give the target another name"};
-    Check(files->AddFile(-1, CComBSTR(input)), arguments.input + L": no media file that can be read");
+    Check(files->AddFile(-1, CComBSTR(input)),
+          arguments.input + (isTimeline ? L": no project that can be read" : L": no media file that can be read"));
     CComPtr<IKMTranscoderItemConfigurator> root, item;
     CComBSTR itemName;
     Check(transcoder->GetItemConfigurator(&root), L"the engine lists no items");
@@ -134,6 +143,7 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
         throw Failure{arguments.output + L": cancelled"};
     if (state != TranscoderJobState_Finished)
     {
+        clips->CheckClips();
         CComPtr<IKMTranscoderOptions> report;
         KMT_Error code = KMT_Error_General;
         job->GetOptions(&report);

@@ -129,11 +129,12 @@ struct IKMTranscoderConfiguratorTimeline : IUnknown
     static constexpr IID iid = "{EEFF1FFA-B69B-4420-ADC9-BAA3DA0213BF}"_guid;
     virtual HRESULT GetTimelinesCount(LONG* pCount) = 0;
     virtual HRESULT GetTimelineName(LONG index, BSTR* pName) = 0;
-    // Takes an IStream with the project; -1 adds it at the end.
+    // Takes an IStream with the project (Docs/timelines.md) or an IKaTimeline (KavoDiscs.h); -1 adds it at the end.
     virtual HRESULT AddTimeline(LONG insertBefore, IUnknown* pTimelineStream) = 0;
     virtual HRESULT RemoveTimeline(LONG index) = 0;
     // Folder of the editing engine's effects, for timelines added from now on.
     virtual HRESULT SetKaeEffectsBasePath(BSTR path) = 0;
+    // Each start hands it to all items, whatever their own option says.
     virtual HRESULT SetAutoRotation(VARIANT_BOOL autoRotation) = 0;
 };
 

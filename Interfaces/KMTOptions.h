@@ -340,7 +340,8 @@ struct IKMTranscoderOptionActionOnError : IUnknown
     virtual HRESULT SetAction(KMT_Error code, LONG action) = 0;
 };
 
-// For errors of the editing engine: 1 stops the run, any other action lets it go on.
+// For a clip of a timeline that can't be read, unless the callback answers other than 0. With 1 the job fails with
+// KMT_Error_CannotUseSource and leaves no file; later jobs run. With any other action it goes on with black or silence.
 struct IKMTranscoderOptionEEActionOnError : IUnknown
 {
     static constexpr IID iid = "{AE2D3425-80B6-4993-BC94-699613797BD7}"_guid;
@@ -502,7 +503,8 @@ struct IKMTCallbackSourceFileError : IUnknown
 struct IKMTCallbackEditingEngineError : IUnknown
 {
     static constexpr IID iid = "{55E01564-23D3-4014-BE24-CF5695CF3DAC}"_guid;
-    // Code, id, number and context are those of the editing engine.
+    // Code, id, number and context are those of the editing engine (Docs/timelines.md), whose thread calls. The answer
+    // counts as that of IKMTranscoderOptionEEActionOnError; 0 leaves it to that option.
     virtual HRESULT OnEditingEngineError(LONG code, BSTR text, GUID id, LONG number, BSTR context, LONG* pAction) = 0;
 };
 

@@ -50,13 +50,6 @@ bool IsSplitSourceProfile(CProfileWrapper& profileWrapper)
            std::ranges::any_of(realtimeNames, [&](auto name) { return IsEqualString(bstrName, name); });
 }
 
-void CollectAudioPins(IBaseFilter* pFilter, PinList& audioPinList)
-{
-    CComPtr<IPin> pPin;
-    for (INT index = 0; SUCCEEDED(FindFirstAudioPin(pFilter, PINDIR_OUTPUT, index, &pPin)); ++index)
-        audioPinList.push_back(pPin);
-}
-
 void SortPins(IBaseFilter* pFilter, PinList& videoPinList, PinList& audioPinList, PinList& subpicturePinList)
 {
     CPinEnumerator pins(pFilter);
@@ -92,6 +85,13 @@ void ReadChapters(IGraphBuilder* pGraph, GraphBuilders::ChapterList& chapterList
     }
 }
 } // namespace
+
+void GraphBuilders::CollectAudioPins(IBaseFilter* pFilter, PinList& audioPinList)
+{
+    CComPtr<IPin> pPin;
+    for (INT index = 0; SUCCEEDED(FindFirstAudioPin(pFilter, PINDIR_OUTPUT, index, &pPin)); ++index)
+        audioPinList.push_back(pPin);
+}
 
 HRESULT GraphBuilders::AddSourceFilter(IGraphBuilder* pGraph, BSTR bstrUri, BSTR bstrMediaType, IStream* pStream,
                                        CProfileWrapper& profileWrapper, PinList& videoPinList, PinList& audioPinList,

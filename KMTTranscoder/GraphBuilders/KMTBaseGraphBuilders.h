@@ -15,6 +15,8 @@ struct ChapterInfo
 };
 using ChapterList = std::vector<ChapterInfo>;
 
+void CollectAudioPins(IBaseFilter* pFilter, PinList& audioPinList); // appends its outputs of sound
+
 // Adds the source of a URI or stream (one may be null) and appends its free pins and its chapters to the lists. Targets
 // that need picture and sound from readers of their own get two source filters for a local file.
 HRESULT AddSourceFilter(IGraphBuilder* pGraph, BSTR bstrUri, BSTR bstrMediaType, IStream* pStream,

@@ -30,6 +30,14 @@ const struct
 };
 } // namespace
 
+HRESULT AllowFileProfileTypes(COptionGenericProfile& option, bool hasVideo, bool hasAudio)
+{
+    for (const auto& row : FileProfileTypes)
+        if ((hasVideo || !row.needsVideo) && (hasAudio || !row.needsAudio))
+            KM_TRY(option.AddSupportedType(row.type));
+    return option.SetDefaultType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC);
+}
+
 HRESULT CKMItemConfiguratorSourceFile::ReadSource(BSTR bstrUri, StreamCountInfo& streams,
                                                   const KMRuntimeLogger::Location& location)
 {
@@ -86,10 +94,7 @@ HRESULT CKMItemConfiguratorFile::Initialize(BSTR bstrUri)
                                           [&](auto& option) { return option.Initialize(&m_MetaData); }));
     KM_CHECK_CALL(AddOption<COptionRange>(KMT_OPTION_RANGE));
     KM_TRY(AddOption<COptionGenericProfile>(KMT_OPTION_GENERICPROFILE, [&](auto& option) {
-        for (const auto& row : FileProfileTypes)
-            if ((m_bHasVideo || !row.needsVideo) && (streams.audioStreamCount || !row.needsAudio))
-                KM_TRY(option.AddSupportedType(row.type));
-        return option.SetDefaultType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC);
+        return AllowFileProfileTypes(option, m_bHasVideo, streams.audioStreamCount > 0);
     }));
     return AddOption<COptionEstimatedOutputSize>(KMT_OPTION_ESTIMATESIZE, [&](auto& option) {
         LONG seconds = 0;

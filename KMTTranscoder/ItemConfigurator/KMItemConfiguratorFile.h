@@ -5,6 +5,11 @@
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorBase.h"
 #include "Runtime/KMRuntimeLogger.h"
 
+class COptionGenericProfile;
+
+// The profile types for a file or timeline with such streams, and the default among them.
+HRESULT AllowFileProfileTypes(COptionGenericProfile& option, bool hasVideo, bool hasAudio);
+
 // An item that is a media file, whatever is done with it.
 class CKMItemConfiguratorSourceFile : public CKMItemConfiguratorBase
 {

@@ -13,6 +13,13 @@ const GUID CallbackInterfaces[] = {
     IKMTCallbackThumbnail::iid,       IKMTCallbackVideoDvdItemChange::iid,
 };
 
+thread_local int t_nCallsOfClients = 0;
+struct CCallOfClient
+{
+    CCallOfClient() { ++t_nCallsOfClients; }
+    ~CCallOfClient() { --t_nCallsOfClients; }
+};
+
 bool ClearAction(LONG* pAction)
 {
     if (pAction)
@@ -66,6 +73,11 @@ HRESULT COptionCallbackRegistry::Unregister(LONG cookie)
     return S_OK;
 }
 
+bool COptionCallbackRegistry::IsCallingClient()
+{
+    return t_nCallsOfClients > 0;
+}
+
 bool COptionCallbackRegistry::HasCallback(LONG id)
 {
     std::lock_guard lock(m_lock);
@@ -80,6 +92,7 @@ HRESULT COptionCallbackRegistry::Fire(CallbackId id, HRESULT (Callback::*method)
     CComPtr<Callback> callback; // keeps the object when it unregisters itself
     if (entry == m_entries.end() || FAILED(entry->second.object.QueryInterface(&callback)))
         return S_OK;
+    const CCallOfClient call;
     return (callback.p->*method)(arguments...);
 }
 

@@ -25,6 +25,8 @@ public:
     HRESULT Register(VARIANT callback, LONG* pCookie) override;
     HRESULT Unregister(LONG cookie) override;
 
+    // This thread is inside a client's callback, of whichever registry.
+    static bool IsCallingClient();
     bool HasCallback(LONG id);
     // Without a callback each succeeds with the action 0.
     HRESULT FireGeneralError(KMT_Error code, LONG* pAction);

@@ -104,9 +104,13 @@ public:
     GraphBuilders::WmEncodingBitrateMode GetWmVideoBitrateMode() const;
     std::wstring GetWmVideoEncoding() const;
 
+    // From now on the wrapper holds a copy of its profile: what a job writes doesn't reach the client's.
+    HRESULT UseOwnCopy();
     // These write to the profile that the wrapper holds. The setters return the value, or 0 when the profile has none.
     LONG SetWidth(LONG width);
     LONG SetHeight(LONG height);
+    // A width or height of 0 becomes that of the timeline's first video group.
+    HRESULT SetResolutionFromTimeline(struct IKaTimeline* pTimeline);
     // Takes the size nearest to the source's that a generic profile allows.
     HRESULT FitResolutionToSource(LONG sourceWidth, LONG sourceHeight);
 

@@ -1,4 +1,7 @@
 #include "KMTTranscoder/ProfileSchema/ProfileReading.h"
+#include "Runtime/KMRuntimeLogger.h"
+
+#include <KavoDiscs.h>
 
 #include <algorithm>
 #include <cmath>
@@ -344,6 +347,48 @@ std::wstring CProfileWrapper::GetWmVideoEncoding() const
 }
 
 // ------------------------------------------------------------------------------------------------- the picture's size
+HRESULT CProfileWrapper::UseOwnCopy()
+{
+    if (!m_pGenericProfile)
+    {
+        CComPtr<IKMTranscoderProfile> pClone;
+        KM_TRY(m_pProfile ? m_pProfile->CloneProfile(&pClone) : S_OK);
+        m_pProfile = pClone;
+        return S_OK;
+    }
+    CComBSTR xml;
+    CComPtr<IKMProfileFactoryGeneric> pFactory;
+    CComPtr<IKMTranscoderProfileGeneric> pCopy;
+    KM_TRY(m_pGenericProfile->SaveToXml(&xml));
+    KM_TRY(pFactory.CoCreateInstance(CLSID_KMProfileFactoryGeneric));
+    KM_TRY(pFactory->CreateProfileFromXml(xml, &pCopy));
+    m_pGenericProfile = pCopy;
+    return S_OK;
+}
+
+HRESULT CProfileWrapper::SetResolutionFromTimeline(IKaTimeline* pTimeline)
+{
+    if (!pTimeline)
+        return E_POINTER;
+    LONG count = 0;
+    KM_TRY(pTimeline->get_GroupsCount(&count));
+    for (LONG i = 0; i < count; ++i)
+    {
+        CComPtr<IKaTimelineGroup> pGroup;
+        KaTimelineOutputFormat format{};
+        KM_TRY(pTimeline->GetGroup(i, &pGroup));
+        KM_TRY(pGroup->get_OutputFormat(&format));
+        if (format.kind != KaTimelineGroup_Video)
+            continue;
+        if (!GetWidth())
+            SetWidth(format.width);
+        if (!GetHeight())
+            SetHeight(format.height);
+        break;
+    }
+    return S_OK;
+}
+
 LONG CProfileWrapper::SetWidth(LONG width)
 {
     if (m_pGenericProfile)

@@ -214,7 +214,8 @@ HRESULT CKMTranscoderBase::CancelTranscoder()
     std::unique_lock lock(m_runLock);
     const std::shared_future<void> end = m_runEnd;
     lock.unlock();
-    if (end.valid() && !IsJobThread())
+    // Callbacks also come on threads of the graph, which the job waits for.
+    if (end.valid() && !IsJobThread() && !COptionCallbackRegistry::IsCallingClient())
         end.wait();
     return S_OK;
 }

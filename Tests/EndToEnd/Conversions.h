@@ -27,19 +27,7 @@ public:
         EXPECT_EQ(CComUtils::CopyVariantToComPointer(&value, &m_files), S_OK);
     }
 
-    // start, stop: the part to convert, in seconds; -1: to the end. A failure: the engine refuses the file, or the file
-    // has nothing for this profile.
-    HRESULT Add(const std::wstring& source, const wchar_t* profileType, const std::wstring& target,
-                const Settings& settings = {}, double start = 0, double stop = -1)
-    {
-        LONG index = 0;
-        EXPECT_EQ(m_files->GetFilesCount(&index), S_OK);
-        const HRESULT hr = m_files->AddFile(-1, CComBSTR(source));
-        return FAILED(hr) ? hr : Configure({index}, profileType, target, settings, start, stop);
-    }
-    // The same for an item that is there.
-    HRESULT Configure(const Path& item, const wchar_t* profileType, const std::wstring& target,
-                      const Settings& settings = {}, double start = 0, double stop = -1)
+    static CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const wchar_t* profileType, const Settings& settings)
     {
         CComPtr<IKMProfileFactoryGeneric> factory;
         CComPtr<IKMTranscoderProfileGeneric> profile;
@@ -57,6 +45,24 @@ public:
                                                                    : general;
             EXPECT_EQ(section->SetValue(CComBSTR(property), value), S_OK) << Utf8FromWide(property);
         }
+        return profile;
+    }
+
+    // start, stop: the part to convert, in seconds; -1: to the end. A failure: the engine refuses the file, or the file
+    // has nothing for this profile.
+    HRESULT Add(const std::wstring& source, const wchar_t* profileType, const std::wstring& target,
+                const Settings& settings = {}, double start = 0, double stop = -1)
+    {
+        LONG index = 0;
+        EXPECT_EQ(m_files->GetFilesCount(&index), S_OK);
+        const HRESULT hr = m_files->AddFile(-1, CComBSTR(source));
+        return FAILED(hr) ? hr : Configure({index}, profileType, target, settings, start, stop);
+    }
+    // The same for an item that is there.
+    HRESULT Configure(const Path& item, const wchar_t* profileType, const std::wstring& target,
+                      const Settings& settings = {}, double start = 0, double stop = -1)
+    {
+        const CComPtr<IKMTranscoderProfileGeneric> profile = MakeProfile(profileType, settings);
         EXPECT_EQ(Option<IKMTranscoderOptionSetOutputFileName>(KMT_OPTION_SETOUTPUTFILENAME, item)
                       ->SetOutputFileName(CComBSTR(target), VARIANT_FALSE),
                   S_OK);

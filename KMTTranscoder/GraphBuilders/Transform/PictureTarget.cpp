@@ -18,30 +18,9 @@ struct Aspect
     LONG x, y;
 };
 
-HRESULT TakeOwnCopy(CProfileWrapper& profileWrapper)
-{
-    if (profileWrapper.m_pGenericProfile)
-    {
-        CComBSTR bstrXml;
-        CComPtr<IKMProfileFactoryGeneric> pFactory;
-        CComPtr<IKMTranscoderProfileGeneric> pCopy;
-        KM_TRY(profileWrapper.GetXml(&bstrXml));
-        KM_TRY(pFactory.CoCreateInstance(CLSID_KMProfileFactoryGeneric));
-        KM_TRY(pFactory->CreateProfileFromXml(bstrXml, &pCopy));
-        profileWrapper.m_pGenericProfile = pCopy;
-    }
-    else if (!profileWrapper.IsRealtimeProfile())
-    {
-        CComPtr<IKMTranscoderProfile> pCopy;
-        KM_TRY(profileWrapper.m_pProfile->CloneProfile(&pCopy));
-        profileWrapper.m_pProfile = pCopy;
-    }
-    return S_OK;
-}
-
 HRESULT FitSize(CProfileWrapper& profileWrapper, const PictureShape& source)
 {
-    KM_TRY(TakeOwnCopy(profileWrapper));
+    KM_TRY(profileWrapper.IsRealtimeProfile() ? S_OK : profileWrapper.UseOwnCopy());
     if (profileWrapper.m_pGenericProfile)
         return profileWrapper.FitResolutionToSource(source.width, source.height);
     profileWrapper.SetWidth(source.width);

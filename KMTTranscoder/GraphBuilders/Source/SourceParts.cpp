@@ -1,0 +1,112 @@
+#include "KMTTranscoder/GraphBuilders/Source/SourceParts.h"
+
+#include "DirectShowFilter/KaExternalSubtitleSource/ExternalSubtitleSource.h"
+#include "Helper/FileAccess.h"
+#include "KMTTranscoder/Options/OptionContainer.h"
+#include "KMTTranscoder/System/Iso639LanguageTable.h"
+#include "Runtime/Foundation.h"
+
+#include <KavoServices.h>
+
+using KMRuntimeLogger::CheckCall;
+
+namespace
+{
+// Opens the source as a stream, in the extended way where the object offers it. Without an object there is no stream,
+// and the source is opened by its URI.
+HRESULT OpenStream(IKMDSCreateStream* pCreateStream, IStream** ppStream, const KMRuntimeLogger::Location& location)
+{
+    if (const CComQIPtr<IKMDSCreateStream2> pCreateStream2(pCreateStream); pCreateStream2)
+        return CheckCall(pCreateStream2->CreateStreamEx2(SC_UseDefault, ppStream),
+                         L"pCreateStream2->CreateStreamEx2(SC_UseDefault, &pStream)", location);
+    if (!pCreateStream)
+        return S_OK;
+    return CheckCall(pCreateStream->CreateStream(ppStream), L"pCreateStream->CreateStream(&pStream)", location);
+}
+
+void LogUri(const wchar_t* format, BSTR bstrUri, const KMRuntimeLogger::Location& location)
+{
+    if (KMRuntimeLogger::IsLoggerAvailable())
+        KMRuntimeLogger::LogSite(KMRuntimeLogger::Severity::Info, location,
+                                 [&] { return KMRuntimeLogger::FormatString(format, bstrUri ? bstrUri : L""); });
+}
+} // namespace
+
+HRESULT GraphBuilders::OpenSource(IKMRTTObjectInfo* pObjectInfo, const wchar_t* objectName, OpenedSource& source,
+                                  const KMRuntimeLogger::Location& caller)
+{
+    const auto check = [&](HRESULT hr, const wchar_t* call) {
+        return CheckCall(hr, (std::wstring(objectName) + L"->" + call).c_str(), caller);
+    };
+    const HRESULT hrUri = check(pObjectInfo->get_SourceUri(&source.bstrUri), L"get_SourceUri(&bstrUri)");
+    LogUri(L"\tSource Uri: %s", source.bstrUri, caller);
+    if (!IsEmptyString(source.bstrUri))
+    {
+        CComPtr<FileAccess::CDirEntryWrapper> pDirEntry;
+        if (SUCCEEDED(hrUri) &&
+            SUCCEEDED(CheckCall(FileAccess::CDirEntryWrapper::CreateFromURI(source.bstrUri, &pDirEntry),
+                                L"FileAccess::CDirEntryWrapper::CreateFromURI(bstrUri, &pDirEntry)", caller)) &&
+            pDirEntry)
+            source.bstrUri = CComBSTR(pDirEntry->GetCompatibleUri());
+        LogUri(L"\tCompatible Uri: %s", source.bstrUri, caller);
+    }
+    CComPtr<IKMDSCreateStream> pCreateStream;
+    KM_TRY(check(pObjectInfo->get_MediaType(&source.bstrMediaType), L"get_MediaType(&bstrMediaType)"));
+    KM_TRY(check(pObjectInfo->get_CreateStream(&pCreateStream), L"get_CreateStream(&pCreateStream)"));
+    return OpenStream(pCreateStream, &source.pStream, caller);
+}
+
+void GraphBuilders::AddExternalSubtitles(IKMTranscoderOptions* pOptions, IGraphBuilder* pGraph,
+                                         const PinList& videoPinList, PinList& subpicturePinList)
+{
+    CComPtr<IKMTranscoderOptionSubtitle> pOptionSubtitle;
+    LONG count = 0;
+    if (FAILED(GetOptionById(pOptions, KMT_OPTION_SUBTITLE, &pOptionSubtitle)))
+        return;
+    pOptionSubtitle->GetSubtitleStreamCount(&count);
+    const CComQIPtr<IMediaSeeking> pSeeking(videoPinList.empty() ? nullptr : videoPinList.front().p);
+    CComPtr<IBaseFilter> pFilter;
+    if (count <= 0 || !pSeeking || FAILED(DirectShowHelper::AddExternalSubtitleSource(pGraph, &pFilter)))
+        return;
+    LONGLONG duration = 0;
+    pSeeking->GetDuration(&duration);
+    auto* const pSource = dynamic_cast<IExternalSubtitleSource*>(pFilter.p);
+    for (LONG i = 0; i < count; ++i)
+    {
+        LONG streamNumber = 0, delay = 0;
+        LONGLONG begin = 0, end = 0;
+        double rateFrom = 0, rateTo = 0;
+        CComBSTR bstrFile, bstrName;
+        pOptionSubtitle->GetSubtitleStream(i, &streamNumber, &bstrFile, &bstrName, &begin, &end, &delay, &rateFrom,
+                                           &rateTo);
+        // A name that is a language code tells the language; any other text is a title of English subtitles.
+        const bool isCode = Iso639LanguageTable::FindByCode(bstrName.Text());
+        pSource->AddSubtitleFile(streamNumber, begin, end, bstrFile, duration, isCode ? bstrName.m_str : L"eng",
+                                 bstrName, delay, rateFrom, rateTo);
+    }
+
+    DirectShowHelper::CPinEnumerator pins(pFilter);
+    CComPtr<IPin> pPin;
+    VARIANT_BOOL isSubtitle = VARIANT_FALSE;
+    while (SUCCEEDED(pins.NextUnconnected(&pPin, PINDIR_OUTPUT)))
+        if (SUCCEEDED(DirectShowHelper::IsSubtitlePin(pPin, &isSubtitle)) && isSubtitle)
+            subpicturePinList.push_back(pPin);
+}
+
+HRESULT GraphBuilders::ApplyAudioOnlyOption(IKMTranscoderOptions* pOptions, const CProfileWrapper& profileWrapper,
+                                            PinList& videoPinList, const KMRuntimeLogger::Location& caller)
+{
+    CComBSTR bstrProfileType;
+    profileWrapper.GetProfileType(&bstrProfileType);
+    const bool canGoWithout = IsEqualString(bstrProfileType, KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC) ||
+                              IsEqualString(bstrProfileType, KMT_PROFILETYPE_KAVODIGITAL_GENERIC);
+    CComPtr<IKMTranscoderOptionAudioOnly> pOptionAudioOnly;
+    if (!canGoWithout || FAILED(GetOptionById(pOptions, KMT_OPTION_AUDIO_ONLY, &pOptionAudioOnly)))
+        return S_OK;
+    VARIANT_BOOL bAudioOnly = VARIANT_FALSE;
+    const HRESULT hr =
+        CheckCall(pOptionAudioOnly->GetAudioOnly(&bAudioOnly), L"pOptionAudioOnly->GetAudioOnly(&bAudioOnly)", caller);
+    if (bAudioOnly)
+        videoPinList.clear();
+    return hr;
+}
