@@ -247,13 +247,10 @@ void Blank(std::string& bytes)
 {
     bytes.replace(bytes.size() / 4096 * 2048, 4096, 4096, '\0');
 }
-// The first unit names itself as the next.
+// The first unit names a sector of its own as the next.
 void Loop(std::string& vob)
 {
-    size_t at = 0;
-    while (vob[at + 0x29] != '\xBF')
-        at += 2048;
-    vob.replace(at + 0x407 + 314, 4, std::string("\x80\0\0\0", 4));
+    vob.replace(0x407 + 314, 4, std::string("\x80\0\0\1", 4));
 }
 
 TEST(DamagedDiscs, FailAndLeaveNoFile)
@@ -271,7 +268,7 @@ TEST(DamagedDiscs, FailAndLeaveNoFile)
         {"pal", L"VIDEO_TS/VTS_01_1.VOB", Blank, "Failed 6"},
         {"ntsc", L"VIDEO_TS/VTS_01_1.VOB", Loop, "Failed 6"},
         {"pal", L"VIDEO_TS/VTS_01_3.VOB", Scramble, "Failed 18"},
-        {"bluray", L"BDMV/STREAM/00001.m2ts", nullptr, "Failed 11"},
+        {"bluray", L"BDMV/STREAM/00001.m2ts", nullptr, "Failed 6"},
         {"bluray", L"BDMV/STREAM/00001.m2ts", Halve, "Failed 6"},
         {"bluray", L"BDMV/STREAM/00001.m2ts", Blank, "Failed 6"},
         {"bluray", L"BDMV/STREAM/00001.m2ts", Encrypt, "Failed 18"},
@@ -297,6 +294,25 @@ TEST(DamagedDiscs, FailAndLeaveNoFile)
         EXPECT_TRUE(std::filesystem::is_empty(client.out.Path()));
     }
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+}
+
+TEST(DamagedDiscs, TablesAreTakenFromTheBackupOrRefused)
+{
+    const DiscCopy copy("pal");
+    copy.Patch(L"VIDEO_TS/VTS_01_0.IFO", [](std::string& tables) { tables.assign(tables.size(), '\0'); });
+    EXPECT_TRUE(DiscClient("pal", copy / L"").Item({0, 6})); // its third chapter
+    const DiscCopy bluRay("bluray");
+    bluRay.Patch(L"BDMV/PLAYLIST/00001.mpls", [](std::string& list) { list[list.size() - 12] = 9; }); // a mark's item
+    bluRay.Patch(L"BDMV/PLAYLIST/00002.mpls", Halve);
+    DiscClient client("bluray", bluRay / L"");
+    LONG count = 0;
+    client.Option<IKMTranscoderOptionChapters>(KMT_OPTION_CHAPTERS, {0})->GetChapterCount(&count);
+    EXPECT_EQ(count, 2);
+    client.Item({})->GetChildCount(&count);
+    EXPECT_EQ(count, 2);
+    // The list of titles is shorter than its own head.
+    copy.Patch(L"VIDEO_TS/VIDEO_TS.IFO", [](std::string& tables) { tables[2048 + 7] = 3; });
+    EXPECT_TRUE(FAILED(DiscClient("pal", copy / L"").opened));
 }
 
 TEST(DamagedDiscs, EncryptedOnesAndOthersAreNotOpened)

@@ -6,12 +6,17 @@
 #include <algorithm>
 #include <strings.h>
 
+extern "C"
+{
+#include <libavutil/intreadwrite.h>
+}
+
 namespace Discs
 {
 namespace
 {
 constexpr int MostTitles = 99, MostChapters = 999, MostAngles = 9, MostVobFiles = 9;
-constexpr int UnitsToCheck = 4;
+constexpr int UnitsToCheck = 4, MostTableSectors = 1 << 15;
 constexpr dvd_logger_cb Silence{[](void*, dvd_logger_level_t, const char*, va_list) {}};
 
 // In whatever case of letters; empty when there is none.
@@ -22,6 +27,39 @@ std::filesystem::path FindInFolder(const std::filesystem::path& folder, const st
         if (strcasecmp(entry.path().filename().c_str(), name.c_str()) == 0)
             return entry.path();
     return {};
+}
+
+// The library believes the length that a table tells, and writes past its memory where that is less than the table's
+// head. This looks at the file that it has taken: the IFO where that begins as one, else its backup.
+bool HasSoundLength(dvd_reader_t* reader, int set, uint32_t sector, uint32_t headSize)
+{
+    for (const dvd_read_domain_t copy : {DVD_READ_INFO_FILE, DVD_READ_INFO_BACKUP_FILE})
+    {
+        const std::unique_ptr<dvd_file_t, IfoDeleter> file(DVDOpenFile(reader, set, copy));
+        char bytes[SectorSize];
+        if (!file || DVDReadBytes(file.get(), bytes, SectorSize) != SectorSize ||
+            std::string_view(bytes, 12) != (set ? "DVDVIDEO-VTS" : "DVDVIDEO-VMG"))
+            continue;
+        const int64_t sectors = std::min<int64_t>(DVDFileSize(file.get()), MostTableSectors);
+        if (sector == 0 || sector >= sectors ||
+            DVDFileSeek(file.get(), static_cast<int32_t>(sector * SectorSize)) < 0 ||
+            DVDReadBytes(file.get(), bytes, headSize) != headSize)
+            return false;
+        const uint32_t lastByte = AV_RB32(bytes + headSize - 4);
+        return lastByte >= headSize && lastByte < (sectors - sector) * SectorSize;
+    }
+    return false;
+}
+
+// Those that playing needs; null when they can't be read.
+IfoPtr ReadTitleSetTables(dvd_reader_t* reader, int set)
+{
+    IfoPtr tables(ifoOpenVTSI(reader, set));
+    if (!tables || !HasSoundLength(reader, set, tables->vtsi_mat->vts_ptt_srpt, VTS_PTT_SRPT_SIZE) ||
+        !HasSoundLength(reader, set, tables->vtsi_mat->vts_vobu_admap, VOBU_ADMAP_SIZE) ||
+        !ifoRead_VTS_PTT_SRPT(tables.get()) || !ifoRead_PGCIT(tables.get()) || !ifoRead_TITLE_VOBU_ADMAP(tables.get()))
+        return nullptr;
+    return tables;
 }
 
 // Hours, minutes, seconds and pictures in decimal digits. With NTSC, 30 pictures count as a second.
@@ -115,7 +153,8 @@ DvdDisc::DvdDisc(const std::filesystem::path& path) : m_path(path), m_reader(DVD
 {
     if (m_reader)
         m_manager.reset(ifoOpenVMGI(m_reader.get()));
-    if (!m_manager || !ifoRead_TT_SRPT(m_manager.get()))
+    if (!m_manager || !HasSoundLength(m_reader.get(), 0, m_manager->vmgi_mat->tt_srpt, TT_SRPT_SIZE) ||
+        !ifoRead_TT_SRPT(m_manager.get()))
         ThrowDamaged();
     const tt_srpt_t& titles = *m_manager->tt_srpt;
     for (int i = 0; i < std::min<int>(titles.nr_of_srpts, MostTitles); ++i)
@@ -132,11 +171,11 @@ const DvdTitleSet* DvdDisc::OpenTitleSet(int number)
     DvdTitleSet& set = entry->second;
     if (isNew && number >= 1 && number <= MostTitles)
     {
-        set.tables.reset(ifoOpen(m_reader.get(), number));
+        set.tables = ReadTitleSetTables(m_reader.get(), number);
         set.vobs = FindTitleVobs(number);
         RefuseScrambled(set.vobs);
     }
-    return set.tables && set.tables->vtsi_mat && set.tables->vts_ptt_srpt && set.tables->vts_pgcit ? &set : nullptr;
+    return set.tables ? &set : nullptr;
 }
 
 // Up to the first that is missing.

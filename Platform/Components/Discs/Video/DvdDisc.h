@@ -12,13 +12,14 @@ namespace Discs
 struct IfoDeleter
 {
     void operator()(ifo_handle_t* tables) const { ifoClose(tables); }
+    void operator()(dvd_file_t* file) const { DVDCloseFile(file); }
     void operator()(dvd_reader_t* reader) const { DVDClose(reader); }
 };
 using IfoPtr = std::unique_ptr<ifo_handle_t, IfoDeleter>;
 
 struct DvdTitleSet
 {
-    IfoPtr tables;
+    IfoPtr tables; // attributes, chapters, chains and the map of units
     VobFiles vobs; // of its titles
 };
 

@@ -137,9 +137,8 @@ std::optional<DvdUnit> FindNeighbour(const DvdTitleSet& set, const DvdUnit& unit
         return {};
     const uint32_t* const sectors = map->vobu_start_sectors;
     const ptrdiff_t count = (map->last_byte + 1 - VOBU_ADMAP_SIZE) / sizeof(uint32_t);
-    const bool isInterleaved = unit.search.sml_pbi.category & 0x4000;
     ptrdiff_t index = std::lower_bound(sectors, sectors + count, unit.sector) - sectors;
-    for (int left = isInterleaved ? MostInterleaved : 1; left > 0; --left)
+    for (int left = unit.isInterleaved ? MostInterleaved : 1; left > 0; --left)
     {
         index += direction;
         const std::optional<DvdUnit> other =

@@ -16,11 +16,35 @@ namespace
 {
 constexpr uint32_t PackStart = 0x1BA, NavigationStart = 0x1BF;
 constexpr size_t PciPacket = 0x26, DsiPacket = 0x400, PacketHeader = 7;
-constexpr uint32_t OffsetBits = 0x3FFFFFFF;
 // A unit of 1.2 seconds at the highest rate has 740.
 constexpr uint32_t MostSectors = 8192;
 // How far the forward addresses of a unit lead, in half seconds.
 constexpr int Hops[] = {240, 120, 60, 20, 15, 14, 13, 12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1};
+
+uint32_t ReadOffset(const uint8_t* address)
+{
+    constexpr uint32_t endOfCell = 0x3FFFFFFF;
+    const uint32_t offset = AV_RB32(address) & endOfCell;
+    return offset == endOfCell ? 0 : offset;
+}
+
+// The library's reader prints where a reserved byte isn't 0.
+DvdUnit ReadNavigation(const uint8_t* pack)
+{
+    const uint8_t *const presentation = pack + PciPacket + PacketHeader, *const search =
+                                                                             pack + DsiPacket + PacketHeader;
+    DvdUnit unit{.sector = AV_RB32(search + 4),
+                 .sectorCount = AV_RB32(search + 8) + 1,
+                 .begin = AV_RB32(presentation + 12),
+                 .end = AV_RB32(presentation + 16),
+                 .vobId = AV_RB16(search + 24),
+                 .cellId = search[27],
+                 .isInterleaved = (search[32] & 0x40) != 0,
+                 .next = ReadOffset(search + 314)};
+    for (size_t i = 0; i < unit.hops.size(); ++i)
+        unit.hops[i] = ReadOffset(search + 238 + 4 * i);
+    return unit;
+}
 
 bool IsScrambled(const uint8_t* pack)
 {
@@ -64,16 +88,9 @@ std::optional<DvdUnit> VobFiles::FindUnit(uint32_t sector) const
     if (!ReadSectors(sector, 1, pack) || AV_RB32(pack) != PackStart || AV_RB32(pack + PciPacket) != NavigationStart ||
         AV_RB32(pack + DsiPacket) != NavigationStart)
         return {};
-    DvdUnit unit;
-    pci_t presentation{};
-    navRead_PCI(&presentation, pack + PciPacket + PacketHeader);
-    navRead_DSI(&unit.search, pack + DsiPacket + PacketHeader);
-    unit.sector = sector;
-    unit.sectorCount = unit.search.dsi_gi.vobu_ea + 1;
-    unit.begin = presentation.pci_gi.vobu_s_ptm;
-    unit.end = presentation.pci_gi.vobu_e_ptm;
+    const DvdUnit unit = ReadNavigation(pack);
     // Behind a file that is cut, units aren't where they say they are.
-    if (unit.search.dsi_gi.nv_pck_lbn != sector || unit.search.dsi_gi.vobu_ea >= MostSectors || unit.end < unit.begin)
+    if (unit.sector != sector || !unit.sectorCount || unit.sectorCount > MostSectors || unit.end < unit.begin)
         return {};
     return unit;
 }
@@ -88,8 +105,7 @@ DvdUnit VobFiles::GetUnit(uint32_t sector) const
 
 DvdUnit VobFiles::GetNextUnit(const DvdUnit& unit) const
 {
-    const uint32_t told = unit.search.vobu_sri.next_vobu & OffsetBits;
-    const uint32_t next = unit.sector + (told == SRI_END_OF_CELL ? unit.sectorCount : told);
+    const uint32_t next = unit.sector + (unit.next ? unit.next : unit.sectorCount);
     if (next < unit.sector + unit.sectorCount)
         ThrowDamaged();
     const DvdUnit found = GetUnit(next);
@@ -103,11 +119,10 @@ DvdUnit VobFiles::SeekUnit(DvdUnit unit, Ticks time) const
 {
     for (size_t hop = 0; hop < std::size(Hops);)
     {
-        const uint32_t offset = unit.search.vobu_sri.fwda[hop] & OffsetBits;
-        const bool isWorthTrying = offset != SRI_END_OF_CELL && unit.begin + Hops[hop] * TicksPerSecond / 2 <= time;
+        const uint32_t offset = unit.hops[hop];
+        const bool isWorthTrying = offset && unit.begin + Hops[hop] * TicksPerSecond / 2 <= time;
         const std::optional<DvdUnit> found = isWorthTrying ? FindUnit(unit.sector + offset) : std::nullopt;
-        if (found && found->GetVobId() == unit.GetVobId() &&
-            found->search.dsi_gi.vobu_c_idn == unit.search.dsi_gi.vobu_c_idn && found->begin > unit.begin &&
+        if (found && found->vobId == unit.vobId && found->cellId == unit.cellId && found->begin > unit.begin &&
             found->begin <= time)
             unit = *found;
         else

@@ -3,24 +3,26 @@
 
 #include "Programme.h"
 
-#include <dvdread/nav_read.h>
-
+#include <array>
 #include <optional>
 
 namespace Discs
 {
-inline constexpr size_t SectorSize = DVD_VIDEO_LB_LEN;
+inline constexpr size_t SectorSize = 2048;
 
 // A navigation pack and the packs that belong to it: a group of pictures or two, and what is stored between them.
 struct DvdUnit
 {
     uint32_t sector = 0, sectorCount = 0;
     Ticks begin = 0, end = 0; // of its pictures
-    dsi_t search{};
+    int vobId = 0, cellId = 0;
+    bool isInterleaved = false;
+    // Sectors from here to later units of its cell, the farthest first, and to the next; 0: there is none.
+    std::array<uint32_t, 19> hops{};
+    uint32_t next = 0;
 
-    uint16_t GetVobId() const { return search.dsi_gi.vobu_vob_idn; }
     // Whether its pictures follow those of another, with the same clock.
-    bool Continues(const DvdUnit& before) const { return GetVobId() == before.GetVobId() && begin == before.end; }
+    bool Continues(const DvdUnit& before) const { return vobId == before.vobId && begin == before.end; }
 };
 
 // The VOB files of a title set as one row of sectors. Any thread may read.

@@ -22,8 +22,8 @@ public:
     {
         m_path = strcasecmp(path.filename().c_str(), "BDMV") == 0 ? path.parent_path() : path;
         m_root = DiscItem::CreateRoot(L"BdItem.MetaData.");
-        for (const std::vector<Playlist>& angles : ReadPlaylists(m_path))
-            AddTitle(angles);
+        for (const Playlist& playlist : ReadPlaylists(m_path))
+            AddTitle(playlist);
     }
 
     HRESULT GetRootItem(IVideoDiscItem** root) override { return root ? m_root.QueryInterface(root) : E_POINTER; }
@@ -53,33 +53,33 @@ private:
     {
         return static_cast<size_t>(index) < parent->GetChildren().size() ? parent->GetChildren()[index].p : nullptr;
     }
-    void AddTitle(const std::vector<Playlist>& angles)
+    void AddTitle(const Playlist& playlist)
     {
-        const std::wstring number = std::to_wstring(angles.front().number);
-        const std::wstring id = std::wstring(5 - std::min<size_t>(number.size(), 5), L'0') + number;
-        DiscItem& title = m_root->AddChild(angles.size() > 1 ? L"TitleMultiAngle" : L"Title",
+        const std::wstring id = WideFromUtf8(playlist.number);
+        const size_t angles = playlist.GetAngleCount();
+        DiscItem& title = m_root->AddChild(angles > 1 ? L"TitleMultiAngle" : L"Title",
                                            L"Title " + std::to_wstring(m_root->GetChildren().size() + 1));
         title.SetValue(L"Id", CComVariant(id.c_str()));
-        if (angles.size() == 1)
-            return SetPlaylist(title, angles.front());
-        for (const Playlist& playlist : angles)
+        if (angles == 1)
+            return SetPlaylist(title, playlist, 0);
+        for (size_t i = 0; i < angles; ++i)
         {
-            const std::wstring place = std::to_wstring(playlist.angle + 1);
+            const std::wstring place = std::to_wstring(i + 1);
             DiscItem& angle = title.AddChild(L"Angle", L"Angle " + place);
             angle.SetValue(L"Id", CComVariant((id + L"-" + place).c_str()));
-            SetPlaylist(angle, playlist);
+            SetPlaylist(angle, playlist, i);
         }
     }
-    void SetPlaylist(DiscItem& item, const Playlist& playlist) const
+    void SetPlaylist(DiscItem& item, const Playlist& playlist, size_t angle) const
     {
+        const std::vector<Track>& tracks = playlist.GetTracks();
         item.SetChapters(playlist.chapterStarts);
-        item.SetProgramme([path = m_path, playlist] { return GetProgramme(path, playlist); }, playlist.tracks,
-                          playlist.length);
-        for (size_t i = 0; i < playlist.tracks.size(); ++i)
+        item.SetProgramme([path = m_path, playlist, angle] { return GetProgramme(path, playlist, angle); }, tracks,
+                          playlist.GetLength());
+        for (size_t i = 0; i < tracks.size(); ++i)
         {
-            const int pid = playlist.tracks[i].id;
-            item.GetChildren()[i]->SetValue(L"Id", CComVariant(std::to_wstring(pid).c_str()));
-            item.GetChildren()[i]->SetValue(L"Stream.PID", CComVariant(static_cast<ULONG>(pid)));
+            item.GetChildren()[i]->SetValue(L"Id", CComVariant(std::to_wstring(tracks[i].id).c_str()));
+            item.GetChildren()[i]->SetValue(L"Stream.PID", CComVariant(static_cast<ULONG>(tracks[i].id)));
         }
     }
 
@@ -94,7 +94,7 @@ public:
     COM_INTERFACE_ENTRY(IKMVideoBDFactory)
     END_COM_MAP()
 
-    // The library reads all playlists in one call, so there is no progress to tell.
+    // Only the playlists are read, so there is no progress to tell.
     HRESULT OpenBDByUri(BSTR path, IKMTCallbackProgress*, VARIANT_BOOL, IKMVideoBD** out) override
     {
         return OpenDisc<VideoBD>(path, out);

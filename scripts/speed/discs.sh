@@ -1,0 +1,20 @@
+# A DVD title and a Blu-ray title to MP4, a tenth as long as the other sources. The tool reads the same VOB or .m2ts
+# file, with the settings that a new profile has.
+seconds=$((minutes * 6))
+settings=cabac=0:ref=1:no-deblock=1:psy=0:8x8dct=0:bframes=0:weightp=0:keyint=250:min-keyint=1
+source_for() { # SIZE
+  echo -f lavfi -i testsrc2=size=$1:rate=25:duration=$seconds -f lavfi -i sine=sample_rate=48000:duration=$seconds -ac 2 -c:a ac3
+}
+ffmpeg -nostdin -v error $(source_for 720x576) -target pal-dvd -aspect 16:9 "$folder/dvd.vob"
+ffmpeg -nostdin -v error $(source_for 1280x720) -c:v libx264 -preset ultrafast -g 24 -f mpegts -mpegts_m2ts_mode 1 \
+  "$folder/bluray.m2ts"
+for file in dvd.vob bluray.m2ts; do
+  kind=${file%.*}
+  scripts/make-discs "$folder/$kind" $kind-of "$folder/$file"
+  for ((i = 0; i < runs; ++i)); do
+    run engine.$kind sh -c 'mkdir "$2" && exec build/release/Examples/Disc "$0" "$1" 1 "$2"' $kind "$folder/$kind" "$folder/out.d"
+    run tool.$kind ffmpeg -nostdin -v error -i "$folder/$file" -c:v libx264 -crf 24 -x264-params $settings -b:a 128k -movflags +faststart "$folder/out.mp4"
+  done
+  row $kind
+  rm -rf "${folder:?}/$kind" "$folder/$file"
+done
