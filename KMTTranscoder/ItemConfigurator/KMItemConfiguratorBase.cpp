@@ -79,7 +79,11 @@ void CKMItemConfiguratorBase::RemoveChild(LONG index)
 HRESULT CKMItemConfiguratorBase::InsertChild(LONG insertBefore, const wchar_t* label, CKMItemConfiguratorBase* item)
 try
 {
-    Child child{KMRuntimeLogger::FormatString(label, static_cast<int>(m_children.size()) + 1), item};
+    Child child{{}, item};
+    int number = static_cast<int>(m_children.size());
+    do // after a removal the number may be taken
+        child.name = KMRuntimeLogger::FormatString(label, ++number);
+    while (std::ranges::find(m_children, child.name, &Child::name) != m_children.end());
     m_children.insert(insertBefore < 0 ? m_children.end() : m_children.begin() + insertBefore, std::move(child));
     return S_OK;
 }

@@ -125,7 +125,7 @@ TEST_F(ItemTest, KeepsItemsInTheirPlaces)
     root->RemoveChild(0);
     EXPECT_EQ(Add(folder.WidePath("d.wav"), -5), S_OK);
     EXPECT_EQ(order(), L"cad");
-    EXPECT_EQ(GetChildren(root), L"File 3,File 1,File 3,") << "numbered by the files there were";
+    EXPECT_EQ(GetChildren(root), L"File 3,File 1,File 4,") << "the next free number";
     CComPtr<IKMTranscoderItemConfigurator> child;
     EXPECT_EQ(root->GetChild(CComBSTR(L"File 3"), &child), S_OK);
     EXPECT_EQ(child.p, GetItem(0).p);
