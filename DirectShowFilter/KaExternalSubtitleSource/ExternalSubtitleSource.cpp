@@ -182,7 +182,8 @@ HRESULT CExternalSubtitleSourcePin::SetPositions(LONGLONG* current, DWORD, LONGL
     else if (stopFlags != AM_SEEKING_NoPositioning)
         return S_OK;
     m_start = *current;
-    m_duration = (m_stop ? m_stop : m_sourceDuration) - m_start;
+    const bool endsAtStop = m_stop && (m_sourceDuration <= 0 || m_stop < m_sourceDuration);
+    m_duration = (endsAtStop ? m_stop : m_sourceDuration) - m_start;
     return S_OK;
 }
 HRESULT CExternalSubtitleSourcePin::GetPositions(LONGLONG* current, LONGLONG* stop)
@@ -233,13 +234,13 @@ HRESULT CExternalSubtitleSourcePin::FillBuffer(IMediaSample* pSample)
         ++m_next;
     const Item* const pItem = m_next < m_items.size() ? &m_items[m_next] : nullptr;
     const bool isOpen = m_sourceDuration <= 0 && !m_stop; // nobody knows where the picture ends
-    if (pItem && (isOpen || pItem->end - m_start < m_duration))
+    if (pItem && (isOpen || std::max(pItem->start, m_start) - m_start < m_duration))
     {
         const REFERENCE_TIME start = std::max<REFERENCE_TIME>(0, pItem->start - m_start);
         if (m_hasSentItem || start - m_lastEnd <= LongestGap)
         {
             ++m_next;
-            m_lastEnd = pItem->end - m_start;
+            m_lastEnd = isOpen ? pItem->end - m_start : std::min(pItem->end - m_start, m_duration);
             m_hasSentItem = true;
             return Write(pSample, pItem->data, start, m_lastEnd);
         }

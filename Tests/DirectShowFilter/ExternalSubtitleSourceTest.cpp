@@ -109,8 +109,8 @@ protected:
 
 TEST_F(ExternalSubtitles, KeepTheStreamGoingBeforeTheFirstAndBehindTheLast)
 {
-    // The last one reaches the end of the picture.
-    EXPECT_EQ(Add(1, WriteFile(L"a.srt", {5, 10, 13}), 14 * Second), S_OK);
+    // The last one lies behind the end of the picture.
+    EXPECT_EQ(Add(1, WriteFile(L"a.srt", {5, 10, 14}), 14 * Second), S_OK);
     Connect();
     EXPECT_EQ(Run(), "1000-1500  ; 2000-2500  ; 3000-3500  ; 5000-6000 at 5; 10000-11000 at 10; 12000-12500  ; ");
 }
@@ -131,6 +131,7 @@ TEST_F(ExternalSubtitles, EveryRunBeginsAtItsRange)
         {5 * Second + Second / 2, 11 * Second, AM_SEEKING_AbsolutePositioning, "0-500 at 5; 3500-4500 at 9; "},
         {8 * Second, -1, AM_SEEKING_NoPositioning, "1000-2000 at 9; "},               // keeps the end
         {8 * Second, 7 * Second, AM_SEEKING_AbsolutePositioning, "1000-2000 at 9; "}, // no range
+        {4 * Second, 9 * Second + Second / 2, AM_SEEKING_AbsolutePositioning, "1000-2000 at 5; 5000-5500 at 9; "},
         {9 * Second, -1, AM_SEEKING_AbsolutePositioning, "0-1000 at 9; 9000-10000 at 18; "},
     };
     for (const auto& range : ranges)
