@@ -394,9 +394,15 @@ KM4FError KM4FRemuxContext::OpenSource(const void* inputPath)
 
     KM4FTrackIterator tracks{source, false, 0, 0};
     KM4FTrackInfo info;
-    for (KM4FError result = KM4F_Ok; (result = KM4F_NextTrack(&tracks, &info)) != KM4F_End;)
+    bool isFilm = false;
+    for (KM4FError result = KM4F_Ok; (result = KM4F_NextTrack(&tracks, &info)) != KM4F_End; info = {})
+    {
+        isFilm |= info.handlerKind == KM4FHandlerVideo;
         if (!result)
             KM4F_TRY(AddSourceTrack(info));
+    }
+    if (isFilm && !m_hasVideo)
+        return KM4F_Unsupported; // its parts would have sound alone
     KM4FChapter chapter;
     for (uint32_t i = 0; !GetChapter(source, i, &chapter); ++i)
         if (chapter.startTime / (kNanoseconds / kChapterUnit) <= kLongestSeconds)

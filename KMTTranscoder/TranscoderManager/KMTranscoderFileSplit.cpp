@@ -182,6 +182,7 @@ bool CTranscoderJobFileSplit::PreparePart()
     enum Action : LONG
     {
         Stop = 1,
+        Skip = 2,
         TakeNewName = 5,
     };
     std::wstring path =
@@ -193,7 +194,9 @@ bool CTranscoderJobFileSplit::PreparePart()
         CComBSTR newPath;
         m_pCallbackRegistry->FireTargetFileError(KMT_Error_FileExists, CComBSTR(m_strSourcePath), CComBSTR(path),
                                                  &action, &newPath);
-        if (action == Stop)
+        if (action == Skip) // the other parts are no use without this one
+            m_pProgress->SetErrorCode(KMT_Error_NotValidTarget);
+        if (action == Stop || action == Skip)
             return false;
         if (action == TakeNewName && newPath.Length())
             path = newPath.Text();

@@ -160,6 +160,16 @@ TEST_F(FileSplitTranscoder, NeverLosesAFile)
     EXPECT_EQ(Files().size(), 11);
 }
 
+TEST_F(FileSplitTranscoder, RefusesAFilmWhosePicturesItCannotCopy)
+{
+    ASSERT_EQ(Add(folder.Make("hevc.mp4", "-f lavfi -i testsrc2=s=64x64:d=0.2 -f lavfi -i sine=d=0.2 -c:v libx265"
+                                          " -x265-params log-level=none")),
+              S_OK);
+    Run();
+    EXPECT_EQ(Results(), Names{"Failed 2"});
+    EXPECT_EQ(Files(), Names{});
+}
+
 TEST_F(FileSplitTranscoder, AsksAboutPartsThatExist)
 {
     ASSERT_EQ(Add(MakeClip("clip.mp4")), S_OK);
@@ -182,7 +192,7 @@ TEST_F(FileSplitTranscoder, AsksAboutPartsThatExist)
     withNew.push_back("new.mp4");
     EXPECT_FALSE(run(0, "Finished", PartNames(5)));
     EXPECT_TRUE(run(1, "Failed 2", {"clip (0003).mp4"}));
-    EXPECT_FALSE(run(2, "Finished", PartNames(5)));
+    EXPECT_TRUE(run(2, "Failed 10", {"clip (0003).mp4"}));
     EXPECT_TRUE(run(5, "Finished", withNew));
 
     callback->then = [&] { transcoder->CancelTranscoder(); };
