@@ -52,8 +52,10 @@ HRESULT CTargetFile::Prepare()
     if (GetLastError() != ERROR_FILE_EXISTS)
         return LastResult();
 
-    // Devices are left to the sink, which opens or refuses them.
+    // Devices are left to the sink, which opens or refuses them. In a pipe it couldn't go back to a header.
     std::error_code error;
+    if (std::filesystem::is_fifo(Utf8FromWide(m_strPath), error))
+        return E_ACCESSDENIED;
     const std::filesystem::path existing = std::filesystem::canonical(Utf8FromWide(m_strPath), error);
     if (!error && std::filesystem::is_directory(existing, error))
         return E_ACCESSDENIED;

@@ -46,7 +46,7 @@ TEST(TargetFile, TakesThePlaceOfTheFileBehindALink)
     EXPECT_FALSE(PathFileExistsW((folder / L"real/unfinished 2.wav").c_str()));
 }
 
-TEST(TargetFile, LeavesWhatIsNoFileAndRefusesFolders)
+TEST(TargetFile, RefusesPipesAndFoldersAndLeavesThem)
 {
     const TempFolder folder;
     ASSERT_EQ(mkfifo((folder.Path() / "pipe.wav").c_str(), 0600), 0);
@@ -54,7 +54,7 @@ TEST(TargetFile, LeavesWhatIsNoFileAndRefusesFolders)
     for (const wchar_t* name : {L"pipe.wav", L"folder.wav"})
     {
         CTargetFile target(folder / name);
-        ASSERT_EQ(target.Prepare(), name == std::wstring_view(L"pipe.wav") ? S_OK : E_ACCESSDENIED);
+        ASSERT_EQ(target.Prepare(), E_ACCESSDENIED);
         EXPECT_EQ(target.GetWritePath(), folder / name);
         target.Discard();
         EXPECT_TRUE(PathFileExistsW((folder / name).c_str()));
