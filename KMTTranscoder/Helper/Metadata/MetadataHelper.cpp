@@ -5,6 +5,7 @@
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
+#include <KavoMetaDataErrors.h>
 #include <comutils.h>
 
 #include <limits>
@@ -267,8 +268,10 @@ try
     CMetaDataAccess access;
     KM_TRY(access.ExtractFromFile(path));
     access.SetValues(metaDataList);
-    if (SUCCEEDED(access.SwitchOn(DisableID3v2Unsync)) && access->WriteToFile(path, access.Data()) == S_OK)
-        return S_OK;
+    const HRESULT hr =
+        SUCCEEDED(access.SwitchOn(DisableID3v2Unsync)) ? access->WriteToFile(path, access.Data()) : E_FAIL;
+    if (hr == S_OK || hr == KAMETADATA_E_FILE_DAMAGED)
+        return hr;
     CComPtr<IStream> stream;
     KM_TRY(SHCreateStreamOnFileW(path, STGM_READWRITE, &stream));
     return stream ? access->WriteToStream(stream, access.Data()) : E_POINTER;

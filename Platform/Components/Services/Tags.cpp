@@ -2,6 +2,7 @@
 
 #include "MovieTags.h"
 
+#include <KavoMetaDataErrors.h>
 #include <atlbase.h>
 
 #include <aifffile.h>
@@ -38,6 +39,7 @@ class StreamFile : public TagLib::IOStream
 public:
     explicit StreamFile(IStream* stream) : m_stream(stream) {}
     HRESULT Result() const { return m_result; }
+    bool IsChanged() const { return m_isChanged; }
 
     TagLib::FileName name() const override { return ""; }
     bool readOnly() const override { return false; }
@@ -82,6 +84,7 @@ public:
     {
         if (SUCCEEDED(m_result))
             Keep(m_stream->SetSize({static_cast<ULONGLONG>(size)}));
+        m_isChanged |= SUCCEEDED(m_result);
     }
 
 private:
@@ -103,13 +106,16 @@ private:
     }
     void Write(long position, const char* data, unsigned size)
     {
-        ULONG written = 0;
         if (SUCCEEDED(m_result))
             Keep(m_stream->Seek({position}, STREAM_SEEK_SET, nullptr));
-        if (SUCCEEDED(m_result))
-            Keep(m_stream->Write(data, size, &written));
-        if (written < size)
-            Keep(STG_E_MEDIUMFULL);
+        for (ULONG done = 0, part = 0; SUCCEEDED(m_result) && done < size; done += part)
+        {
+            m_isChanged = true;
+            part = 0;
+            Keep(m_stream->Write(data + done, size - done, &part));
+            if (!part)
+                Keep(STG_E_MEDIUMFULL);
+        }
     }
     // Takes the room before anything is moved: a file that was only made longer can still find the disk full later.
     void Extend(long size)
@@ -118,10 +124,13 @@ private:
         const std::vector<char> zeros(static_cast<size_t>(std::clamp(size - end, 0L, 1L << 20)));
         if (zeros.empty() || FAILED(m_result))
             return;
+        const bool wasChanged = m_isChanged;
         for (long at = end; SUCCEEDED(m_result) && at < size; at += static_cast<long>(zeros.size()))
             Write(at, zeros.data(), static_cast<unsigned>(std::min(size - at, static_cast<long>(zeros.size()))));
-        if (FAILED(m_result))
-            m_stream->SetSize({static_cast<ULONGLONG>(end)});
+        if (SUCCEEDED(m_result))
+            return;
+        m_stream->SetSize({static_cast<ULONGLONG>(end)});
+        m_isChanged = wasChanged || length() != end;
     }
     // What stands from one place to the end begins at another one afterwards.
     void MoveRest(long from, long to)
@@ -130,6 +139,8 @@ private:
         std::vector<char> block(static_cast<size_t>(std::min(count, 1L << 20)));
         if (to > from)
             Extend(to + count);
+        else if (to < from) // nothing is moved in a stream that can't be cut afterwards
+            Keep(m_stream->SetSize({static_cast<ULONGLONG>(length())}));
         for (long done = 0; SUCCEEDED(m_result) && from != to && done < count;)
         {
             const long part = std::min(count - done, static_cast<long>(block.size()));
@@ -146,6 +157,7 @@ private:
     CComPtr<IStream> m_stream;
     long m_position = 0;
     HRESULT m_result = S_OK;
+    bool m_isChanged = false;
 };
 
 // ------------------------------------------------------------------------------------------------------------ formats
@@ -317,6 +329,8 @@ template <class Function> HRESULT UseTags(IStream* stream, const Media::MediaFac
     if (!file)
         return HRESULT_FROM_WIN32(ERROR_UNSUPPORTED_TYPE);
     const HRESULT hr = file->isValid() ? function(*file) : HRESULT_FROM_WIN32(ERROR_INVALID_DATA);
+    if (bytes.IsChanged() && (FAILED(hr) || FAILED(bytes.Result())))
+        return KAMETADATA_E_FILE_DAMAGED;
     return FAILED(bytes.Result()) ? bytes.Result() : hr;
 }
 } // namespace
