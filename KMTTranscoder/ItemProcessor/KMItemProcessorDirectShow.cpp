@@ -3,12 +3,14 @@
 #include "KMTTranscoder/Helper/KavoDigital/KDAcceleration.h"
 #include "KMTTranscoder/Helper/Metadata/MetadataHelper.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
+#include "KMTTranscoder/Options/ValueOptions.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
 #include "Interfaces/KMTTranscoders.h"
 #include "Runtime/Foundation.h"
 
 #include <KavoEncoder.h>
 #include <KavoFilters.h>
+#include <KavoMetaDataErrors.h>
 #include <KavoVideoDiscs.h>
 #include <comutils.h>
 #include <wmsdk.h>
@@ -134,14 +136,35 @@ HRESULT CKMItemProcessorDirectShow::BuildEncoderPart(IKMTranscoderOptions* pOpti
                                                               &m_pFileWriter));
     CComPtr<IKMTranscoderOptionSetOutputStream> option;
     if (SUCCEEDED(GetOptionById(pOptions, KMT_OPTION_SETOUTPUTSTREAM, &option)))
-        option->GetOutputStream(&m_pOutputStream);
+        if (const auto* const pOwnOption = dynamic_cast<COptionSetOutputStream*>(option.p))
+            m_pOutputStream = pOwnOption->GetTarget();
+    if (m_nPassCount >= 2)
+        KM_CHECK_CALL(CheckTempFolder());
     return IsTwoPassAac() ? PrepareFirstAacPass() : BindTarget();
+}
+
+// Encoders don't tell that it is their notes between the passes that they can't write.
+HRESULT CKMItemProcessorDirectShow::CheckTempFolder()
+{
+    const std::wstring path = MakeTempFile(GetTempFolder(), L"KMT");
+    if (!path.empty())
+    {
+        DeleteFileW(path.c_str());
+        return S_OK;
+    }
+    m_pProgress->SetErrorCode(GetLastError() == ERROR_DISK_FULL ? KMT_Error_NotEnoughSpace : KMT_Error_NotValidPath);
+    return E_FAIL;
 }
 
 HRESULT CKMItemProcessorDirectShow::BindTarget()
 {
     if (m_pOutputStream)
     {
+        if (const HRESULT hr = KM_CALL(m_pOutputStream->BeginFile()); FAILED(hr))
+        {
+            m_pProgress->SetErrorCode(KMT_Error_NotValidTarget);
+            return hr;
+        }
         KM_CHECK_CALL(m_pGraphFactoryRegistry->SetOutputStream(m_pFileWriter, m_pOutputStream));
         return S_OK;
     }
@@ -181,7 +204,8 @@ HRESULT CKMItemProcessorDirectShow::DeleteGraph()
     {
         DirectShowHelper::ClearGraph(m_pGraphBuilder);
         m_pGraphBuilder = nullptr;
-        m_hrWriteMetadata = WriteBackMetadata();
+        if (m_bFinished)
+            CompleteTarget();
     }
     for (std::wstring* const path : {&m_strPassFilePath, &m_strStatisticsFilePath})
         if (!path->empty())
@@ -190,6 +214,16 @@ HRESULT CKMItemProcessorDirectShow::DeleteGraph()
             path->clear();
         }
     return S_OK;
+}
+
+// A target without its tags is still a good one.
+void CKMItemProcessorDirectShow::CompleteTarget()
+{
+    m_hrWriteMetadata = WriteBackMetadata();
+    if (m_hrWriteMetadata != KAMETADATA_E_FILE_DAMAGED && (!m_pOutputStream || SUCCEEDED(m_pOutputStream->EndFile())))
+        return;
+    m_pProgress->SetErrorCode(KMT_Error_NotValidTarget);
+    m_pProgress->SetJobState(TranscoderJobState_Failed);
 }
 
 HRESULT CKMItemProcessorDirectShow::WriteBackMetadata()
@@ -281,7 +315,9 @@ HRESULT CKMItemProcessorDirectShow::StartGraph()
     const HRESULT hr = Query<IMediaFilter>(m_pGraphBuilder)->SetSyncSource(nullptr);
     ReadGraphDuration();
     OnRestrictDurationByRange();
-    return FAILED(hr) ? hr : Query<IMediaControl>(m_pGraphBuilder)->Run();
+    KM_TRY(hr);
+    KM_TRY(m_hrInternalError.load());
+    return Query<IMediaControl>(m_pGraphBuilder)->Run();
 }
 
 HRESULT CKMItemProcessorDirectShow::StopGraph()
@@ -298,7 +334,6 @@ void CKMItemProcessorDirectShow::ReadGraphDuration()
         m_llDuration = duration;
 }
 
-// Failures are logged; the graph then runs as it is.
 void CKMItemProcessorDirectShow::OnRestrictDurationByRange()
 {
     const LONGLONG fullDuration = m_llDuration;
@@ -306,15 +341,25 @@ void CKMItemProcessorDirectShow::OnRestrictDurationByRange()
     if (FAILED(GetOptionById(m_pItemToTranscode.p, KMT_OPTION_RANGE, &option)) ||
         FAILED(option->GetRange(&m_nRangeBegin, &m_nRangeEnd)))
         return;
-    // A source that tells its end ends there, however far the range goes.
+    if (m_nRangeEnd >= 0 && m_nRangeEnd <= m_nRangeBegin) // that is no range
+    {
+        m_nRangeBegin = 0;
+        m_nRangeEnd = -1;
+    }
     LONGLONG end = m_nRangeEnd < 0 ? fullDuration : m_nRangeEnd;
     if (fullDuration > 0)
         end = std::min(end, fullDuration);
-    if (m_nRangeEnd < 0 || m_nRangeBegin < m_nRangeEnd)
-        m_llDuration = end - m_nRangeBegin;
-    if (m_llDuration >= fullDuration && !(m_nRangeBegin == 0 && m_nRangeEnd == -1))
-        return;
+    m_llDuration = std::max<LONGLONG>(0, end - m_nRangeBegin);
 
+    // Also where the range seems to hold all: what a source tells of its length may be a guess.
+    const HRESULT hr = SeekToRange();
+    const bool isAll = m_nRangeBegin == 0 && (m_nRangeEnd < 0 || (fullDuration > 0 && m_nRangeEnd >= fullDuration));
+    if (FAILED(hr) && !isAll)
+        m_hrInternalError = hr;
+}
+
+HRESULT CKMItemProcessorDirectShow::SeekToRange()
+{
     const auto seek = [this](IUnknown* object) -> HRESULT {
         CComPtr<IMediaSeeking> pMediaSeeking;
         KM_CHECK_CALL(object->QueryInterface(&pMediaSeeking));
@@ -324,17 +369,19 @@ void CKMItemProcessorDirectShow::OnRestrictDurationByRange()
                                         m_nRangeEnd <= -1 ? AM_SEEKING_NoPositioning : AM_SEEKING_AbsolutePositioning));
         return S_OK;
     };
-    if (SUCCEEDED(seek(m_pGraphBuilder)) && !IsProfileType(KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC))
-        return;
+    const HRESULT hr = seek(m_pGraphBuilder);
+    if (SUCCEEDED(hr) && !IsProfileType(KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC))
+        return hr;
     // The Windows Media writer doesn't pass a position on to the pins before it.
     CComPtr<IBaseFilter> pWMASFWriter;
     if (FAILED(KM_CALL(DirectShowHelper::FindFilterByCLSID(m_pGraphBuilder, CLSID_WMAsfWriter, &pWMASFWriter))))
-        return;
+        return hr;
     DirectShowHelper::CPinEnumerator pins(pWMASFWriter);
     CComPtr<IPin> pPin, pConnectedPin;
     while (SUCCEEDED(pins.NextByDirection(&pPin, PINDIR_INPUT)))
         if (SUCCEEDED(KM_CALL(DirectShowHelper::GetConnectedPin(pPin, &pConnectedPin))))
-            seek(pConnectedPin);
+            KM_TRY(seek(pConnectedPin));
+    return S_OK;
 }
 
 HRESULT CKMItemProcessorDirectShow::WaitForGraphStop(IKMTranscoderController* controller)
@@ -464,6 +511,8 @@ HRESULT CKMItemProcessorDirectShow::HandleErrorAbort(HRESULT hrError)
         m_pProgress->SetErrorCode(KMT_Error_NotEnoughSpace);
         return E_FAIL;
     default:
+        if (m_pOutputStream && m_pOutputStream->HasRefusedBytes())
+            m_pProgress->SetErrorCode(KMT_Error_NotValidTarget);
         return E_FAIL;
     }
 }

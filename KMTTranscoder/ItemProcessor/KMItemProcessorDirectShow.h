@@ -5,6 +5,7 @@
 #pragma once
 
 #include "KMTTranscoder/GraphBuilders/KMTTranscoderDirectShowGraphFactoryRegistry.h"
+#include "Runtime/TargetStream.h"
 
 #include <atomic>
 #include <source_location>
@@ -35,7 +36,7 @@ public:
     // Also S_OK when the user cancelled.
     virtual HRESULT WaitForGraphStop(IKMTranscoderController* controller);
     virtual HRESULT StopGraph();
-    // Also writes the item's metadata into a finished target.
+    // Also writes the item's metadata into a finished target. Where that spoils the target, the job is set to Failed.
     virtual HRESULT DeleteGraph();
 
     // An error of the Windows Media writer, told on the writer's thread: ends the wait.
@@ -47,7 +48,7 @@ protected:
     // Called before each pass, counted from 1, while the graph runs.
     virtual HRESULT PreparePass(ULONG pass);
     virtual void ReadGraphDuration();
-    virtual void OnRestrictDurationByRange();
+    virtual void OnRestrictDurationByRange(); // a range that can't be applied fails StartGraph
     // The part of all passes that is done, 0 to 1.
     virtual double GetPassProgress(ULONG pass);
     virtual HRESULT OnPauseProcessing();
@@ -82,6 +83,9 @@ private:
     HRESULT PrepareKavoDigitalSecondPass();
     HRESULT RunFrom(LONGLONG position); // in the stopped graph
     HRESULT SetAudioEncoderPass(LONG pass);
+    HRESULT CheckTempFolder();
+    HRESULT SeekToRange();
+    void CompleteTarget();
     HRESULT WriteBackMetadata();
 
     HRESULT HandleErrorAbort(HRESULT hrError);
@@ -90,7 +94,7 @@ private:
     bool OnAsfMuxerDeadlockCheck();
     CComPtr<IDataFlowControl> FindDataFlowControl();
 
-    CComPtr<IStream> m_pOutputStream; // the client's, in place of the target file
+    CComPtr<CTargetStream> m_pOutputStream; // the client's, in place of the target file
     bool m_bTargetFileOpened = false;
     bool m_bFinished = false; // all passes are done
     // Temporary files of an encode in two passes: what the first one writes, and what the encoder notes for the second.

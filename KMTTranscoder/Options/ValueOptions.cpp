@@ -42,7 +42,11 @@ HRESULT COptionSetOutputStream::GetOutputStream(IStream** ppStream)
 
 HRESULT COptionSetOutputStream::SetOutputStream(IStream* pStream)
 {
+    CComPtr<CTargetStream> pTarget;
+    if (const HRESULT hr = pStream ? CTargetStream::Create(pStream, &pTarget) : S_OK; FAILED(hr))
+        return hr;
     m_pStream = pStream;
+    m_pTarget = pTarget;
     return S_OK;
 }
 

@@ -1,6 +1,7 @@
 // Options that only hold values. They store what they are given; their readers judge it.
 #pragma once
 
+#include "Runtime/TargetStream.h"
 #include "Interfaces/KMTOptions.h"
 #include "KMTTranscoder/Options/OptionObject.h"
 
@@ -147,9 +148,11 @@ class COptionSetOutputStream : public COptionObject<IKMTranscoderOptionSetOutput
 public:
     HRESULT GetOutputStream(IStream** ppStream) override;
     HRESULT SetOutputStream(IStream* pStream) override;
+    CTargetStream* GetTarget() const { return m_pTarget; } // what jobs write to; null without a stream
 
 private:
     CComPtr<IStream> m_pStream;
+    CComPtr<CTargetStream> m_pTarget;
 };
 
 class COptionAudioStream : public COptionObject<IKMTranscoderOptionAudioStream>

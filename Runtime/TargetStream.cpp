@@ -1,0 +1,100 @@
+#include "Runtime/TargetStream.h"
+
+#include "Runtime/KMRuntimeLogger.h"
+
+#include <comutils.h>
+
+#include <algorithm>
+
+HRESULT CTargetStream::Create(IStream* pClientStream, CTargetStream** ppTarget)
+{
+    KM_OUT(ppTarget);
+    if (!pClientStream)
+        return E_POINTER;
+    KM_TRY(CComUtils::CreateComObject<CTargetStream>(ppTarget));
+    (*ppTarget)->m_pStream = pClientStream;
+    return S_OK;
+}
+
+HRESULT CTargetStream::BeginFile()
+{
+    m_hasRefused = false;
+    if (ULARGE_INTEGER now{}; m_begin < 0 && !m_size && SUCCEEDED(m_pStream->Seek({0}, STREAM_SEEK_CUR, &now)))
+        m_begin = static_cast<LONGLONG>(now.QuadPart);
+    m_canSeek = m_begin >= 0 && SUCCEEDED(m_pStream->Seek({m_begin}, STREAM_SEEK_SET, nullptr));
+    if (!m_canSeek)
+        return m_size ? STG_E_INVALIDFUNCTION : S_OK;
+    m_position = m_size = 0;
+    SetSize({0}); // a stream that can't may still be outgrown by the file
+    return S_OK;
+}
+
+HRESULT CTargetStream::EndFile()
+{
+    ULARGE_INTEGER end{};
+    if (!m_canSeek || FAILED(m_pStream->Seek({0}, STREAM_SEEK_END, &end)))
+        return S_OK;
+    m_position = static_cast<LONGLONG>(end.QuadPart) - m_begin;
+    return m_position > m_size ? STG_E_INVALIDFUNCTION : S_OK;
+}
+
+HRESULT CTargetStream::Read(void* buffer, ULONG size, ULONG* read)
+{
+    ULONG done = 0;
+    const auto wanted = static_cast<ULONG>(std::clamp<LONGLONG>(m_size - m_position, 0, size));
+    const HRESULT hr = wanted ? m_pStream->Read(buffer, wanted, &done) : S_OK;
+    m_position += done;
+    if (read)
+        *read = done;
+    return hr;
+}
+
+HRESULT CTargetStream::Write(const void* buffer, ULONG size, ULONG* written)
+{
+    HRESULT hr = S_OK;
+    ULONG total = 0;
+    while (SUCCEEDED(hr) && total < size)
+    {
+        ULONG taken = size - total; // for a stream that doesn't tell
+        hr = m_pStream->Write(static_cast<const BYTE*>(buffer) + total, size - total, &taken);
+        if (SUCCEEDED(hr) && !taken)
+            hr = STG_E_MEDIUMFULL;
+        if (SUCCEEDED(hr))
+            total += std::min(taken, size - total);
+    }
+    m_hasRefused |= FAILED(hr);
+    m_position += total;
+    if (total)
+        m_size = std::max(m_size, m_position);
+    if (written)
+        *written = total;
+    return FAILED(hr) ? hr : S_OK;
+}
+
+HRESULT CTargetStream::Seek(LARGE_INTEGER move, DWORD origin, ULARGE_INTEGER* position)
+{
+    const LONGLONG base = origin == STREAM_SEEK_CUR ? m_position : origin == STREAM_SEEK_END ? m_size : 0;
+    if (!m_canSeek || move.QuadPart < -base || move.QuadPart > INT64_MAX - m_begin - base)
+        return STG_E_INVALIDFUNCTION;
+    KM_TRY(m_pStream->Seek({m_begin + base + move.QuadPart}, STREAM_SEEK_SET, nullptr));
+    m_position = base + move.QuadPart;
+    if (position)
+        position->QuadPart = static_cast<ULONGLONG>(m_position);
+    return S_OK;
+}
+
+HRESULT CTargetStream::SetSize(ULARGE_INTEGER size)
+{
+    if (!m_canSeek)
+        return STG_E_INVALIDFUNCTION;
+    KM_TRY(m_pStream->SetSize({static_cast<ULONGLONG>(m_begin) + size.QuadPart}));
+    m_size = static_cast<LONGLONG>(size.QuadPart);
+    return S_OK;
+}
+
+HRESULT CTargetStream::Stat(STATSTG* stat, DWORD flags)
+{
+    KM_TRY(m_pStream->Stat(stat, flags));
+    stat->cbSize.QuadPart = static_cast<ULONGLONG>(m_size);
+    return S_OK;
+}
