@@ -133,7 +133,7 @@ TEST(ProfileDatabase, CombinesAllProfiles)
     KDCombinedVideoConstraints video;
     GetKDProfiles().GetCombinedVideoConstraints(video);
     EXPECT_EQ(std::tuple(video.widthMin, video.widthMax, video.heightMax, video.widthAlign),
-              std::tuple(0, 8192, 4320, 2));
+              std::tuple(0, 8192, 8192, 2));
     EXPECT_EQ(std::tuple(video.bitrateMin, video.bitrateMax, video.frameRateMax), std::tuple(16000, 200000000, 120.0));
     EXPECT_EQ(std::tuple(video.gopSizeMax, video.referenceFramesMax, video.bFramesMax), std::tuple(250, 16, 16));
     std::set<int> channels, bitrates, sampleRates;

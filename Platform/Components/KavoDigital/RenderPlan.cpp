@@ -183,8 +183,11 @@ void RenderPlan::AddSize(const Media::PictureFormat& source, const char* contain
 
     double width = askedWidth > 0 ? askedWidth : askedHeight > 0 ? askedHeight * display : ownWidth;
     double height = askedHeight > 0 ? askedHeight : askedWidth > 0 ? askedWidth / display : ownHeight;
-    const double excess = std::max({1.0, width / GetNumber(m_set, "video.size.width.max", limits.c_str(), INT_MAX),
-                                    height / GetNumber(m_set, "video.size.height.max", limits.c_str(), INT_MAX)});
+    const auto over = [&](double side, const char* limit) {
+        return side / GetNumber(m_set, limit, limits.c_str(), INT_MAX);
+    };
+    const double excess = std::max({1.0, over(width, "video.size.width.max"), over(height, "video.size.height.max"),
+                                    isSizeAsked ? 1.0 : over(std::min(width, height), "video.size.shorter.max")});
     width /= excess;
     height /= excess;
 

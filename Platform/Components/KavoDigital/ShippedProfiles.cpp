@@ -143,11 +143,11 @@ const AudioFormats AudioTable[] = {
 
 struct PictureLimits
 {
-    LONG width, height, align;
+    LONG width, height, shorterSide, align; // where the codecs allow it, a picture may stand upright
 };
-constexpr PictureLimits Usual = {4096, 2304, 2};
-constexpr PictureLimits HevcAlone = {8192, 4320, 2};
-constexpr PictureLimits H263Alone = {2048, 1152, 4};
+constexpr PictureLimits Usual = {4096, 4096, 2304, 2};
+constexpr PictureLimits HevcAlone = {8192, 8192, 4320, 2};
+constexpr PictureLimits H263Alone = {2048, 1152, 1152, 4};
 } // namespace
 
 struct ShippedProfile
@@ -263,6 +263,7 @@ void WriteVideo(Writer& writer, const ShippedProfile& profile)
                                       {"video.width.align", profile.picture.align},
                                       {"video.size.height.min", 0},
                                       {"video.size.height.max", profile.picture.height},
+                                      {"video.size.shorter.max", profile.picture.shorterSide},
                                       {"video.height.align", profile.picture.align},
                                       {"video.size.enum.count", 0},
                                       {"video.bitrate.min", 16000},
