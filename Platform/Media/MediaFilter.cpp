@@ -1,3 +1,4 @@
+#include "Media/ConnectedInputs.h"
 #include "Media/MediaInput.h"
 
 #include <algorithm>
@@ -25,7 +26,7 @@ HRESULT PinTexts::Get(const WCHAR** outLanguage, const WCHAR** outName) const
     return S_OK;
 }
 
-static std::vector<CComPtr<IPin>> GetConnectedInputs(IBaseFilter* filter)
+std::vector<CComPtr<IPin>> GetConnectedInputs(IBaseFilter* filter)
 {
     std::vector<CComPtr<IPin>> inputs;
     CComPtr<IEnumPins> pins;

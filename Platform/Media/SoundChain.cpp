@@ -195,6 +195,7 @@ HRESULT SoundChain::Take(FramePtr* frame)
 void SoundChain::Open(const SoundFormat& input)
 {
     m_resampler.reset();
+    m_unanswered = 0;
     // What the output takes over from its source stays when the source changes later.
     SoundFormat output = m_output.sampleRate ? m_output : m_wanted;
     if (!output.sampleRate)
@@ -225,11 +226,17 @@ void SoundChain::Open(const SoundFormat& input)
 
 void SoundChain::Drain()
 {
-    if (m_resampler && m_next != AV_NOPTS_VALUE)
-        Convert(nullptr, m_next);
+    if (!m_resampler || m_next == AV_NOPTS_VALUE)
+        return;
+    if (m_unanswered <= 0)
+        return Convert(nullptr, m_next);
+    // Nothing comes out for less than the length of the resampler's filter: silence makes up the rest.
+    const int64_t samples = av_rescale_rnd(m_unanswered, m_output.sampleRate, m_input.sampleRate, AV_ROUND_UP);
+    Check(swr_inject_silence(m_resampler.get(), std::clamp(m_input.sampleRate / 10, 256, 1 << 16)));
+    Convert(nullptr, m_next, static_cast<int>(samples));
 }
 
-void SoundChain::Convert(const AVFrame* frame, int64_t start)
+void SoundChain::Convert(const AVFrame* frame, int64_t start, int most)
 {
     FramePtr converted = NewFrame();
     if (!m_resampler)
@@ -243,7 +250,7 @@ void SoundChain::Convert(const AVFrame* frame, int64_t start)
     }
     else
     {
-        const int capacity = swr_get_out_samples(m_resampler.get(), frame ? frame->nb_samples : 0);
+        const int capacity = std::min(most, swr_get_out_samples(m_resampler.get(), frame ? frame->nb_samples : 0));
         Check(capacity);
         if (!capacity)
             return;
@@ -256,6 +263,7 @@ void SoundChain::Convert(const AVFrame* frame, int64_t start)
                                         frame ? const_cast<const uint8_t**>(frame->extended_data) : nullptr,
                                         frame ? frame->nb_samples : 0);
         Check(samples);
+        m_unanswered = samples || m_unanswered < 0 || !frame ? -1 : m_unanswered + frame->nb_samples;
         if (!samples)
         {
             m_next = start;

@@ -3,6 +3,7 @@
 
 #include "Library.h"
 
+#include <climits>
 #include <deque>
 
 extern "C"
@@ -48,7 +49,7 @@ public:
 private:
     void Open(const SoundFormat& input);
     void Drain();
-    void Convert(const AVFrame* frame, int64_t start);
+    void Convert(const AVFrame* frame, int64_t start, int most = INT_MAX);
     void Collect(FramePtr frame);
     void Emit(int samples);
 
@@ -63,5 +64,6 @@ private:
     std::unique_ptr<AVAudioFifo, FifoDeleter> m_fifo;
     std::deque<FramePtr> m_ready;
     int64_t m_next = AV_NOPTS_VALUE; // time of the next sample that leaves the resampler
+    int64_t m_unanswered = 0;        // samples put into a resampler that has given none yet; -1: it has
 };
 } // namespace Media

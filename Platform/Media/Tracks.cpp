@@ -1,5 +1,6 @@
 #include "Tracks.h"
 
+#include "SoundTimes.h"
 #include "SubtitleText.h"
 
 #include <algorithm>
@@ -179,8 +180,6 @@ private:
 };
 
 // ----------------------------------------------------------------------------------------------------------- sound
-// A sound that is off by more is put right, so that it stays with the picture.
-constexpr REFERENCE_TIME LargestSlip = 200'000;
 // So many pieces wait for the first picture, where they must.
 constexpr size_t MostWaiting = 4000;
 
@@ -200,7 +199,8 @@ public:
 
     HRESULT Put(MediaUnit unit) override
     {
-        m_waiting.push_back(std::move(unit));
+        m_times.Put(std::move(unit));
+        TakeTimed();
         if (m_target.Shift() == NoMediaTime && m_waiting.size() < MostWaiting)
             return S_OK;
         return PutWaiting();
@@ -210,6 +210,8 @@ public:
     {
         if (std::exchange(m_isComplete, true))
             return S_OK;
+        m_times.End();
+        TakeTimed();
         HRESULT hr = PutWaiting();
         if (SUCCEEDED(hr))
             hr = m_encoder.Put(nullptr, MediaTimeBase);
@@ -218,6 +220,11 @@ public:
     void BreakOff() override { Complete(); }
 
 private:
+    void TakeTimed()
+    {
+        for (MediaUnit unit; m_times.Take(&unit);)
+            m_waiting.push_back(std::move(unit));
+    }
     HRESULT PutWaiting()
     {
         if (!m_samples.num) // once it has begun it goes on as it is
@@ -356,6 +363,7 @@ private:
     SoundEncoder m_encoder;
     int m_stream = 0;
     bool m_isComplete = false;
+    SoundTimes m_times;
     std::deque<MediaUnit> m_waiting;
     REFERENCE_TIME m_shift = 0; // of the pictures, and so of the sound
     REFERENCE_TIME m_next = 0;  // when the next sample is due

@@ -1,9 +1,11 @@
 // The encoder for all audio targets. Behind a muxer it gives bare packets, in front of a file a finished one.
 #include "Media/Component.h"
+#include "Media/ConnectedInputs.h"
 #include "Media/FileMuxer.h"
 #include "Media/SoundEncoder.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace Media
 {
@@ -32,6 +34,7 @@ const FormatRow* FindFormat(LONG format)
 // Some containers hold MP3 only at these rates: the higher ones are offered too, behind the source's.
 constexpr int CommonMp3Rates[] = {11025, 22050, 44100};
 constexpr int FlacLevels[] = {0, 3, 5, 8, 12};
+constexpr double FastestMp3Level = 9, UsualMp3Level = 3; // the encoder's effort, for the qualities 0 and 1
 
 AVCodecID GetPcmCodec(int bits, bool isBigEndian)
 {
@@ -133,6 +136,7 @@ protected:
     HRESULT OnStart() override
     {
         const CAutoLock lock(&m_settingsLock);
+        m_isAlone = IsAlone();
         const HRESULT hr = Open(m_encoder, OutputStream().parameters->sample_rate);
         const FormatRow* row = FindFormat(m_settings.format);
         if (FAILED(hr) || !row->container || !OutputTakesBytes())
@@ -149,6 +153,8 @@ protected:
     }
     HRESULT Process(int, MediaUnit unit) override
     {
+        if (m_isAlone) // the samples follow each other, whatever their times say
+            unit.frame->pts = AV_NOPTS_VALUE;
         const HRESULT hr = m_encoder.Put(unit.frame.get(), unit.timeBase);
         return SUCCEEDED(hr) ? GiveReady() : hr;
     }
@@ -182,6 +188,17 @@ private:
         }
         return OutputChanged();
     }
+    // Whether the filter behind gets nothing else that the sound must stay with.
+    bool IsAlone()
+    {
+        PIN_INFO info{};
+        IPin* const peer = GetPin(1)->GetConnected();
+        if (!peer || FAILED(peer->QueryPinInfo(&info)))
+            return true;
+        CComPtr<IBaseFilter> filter;
+        filter.Attach(info.pFilter);
+        return GetConnectedInputs(filter).size() == 1;
+    }
     HRESULT Open(SoundEncoder& encoder, int sampleRate)
     {
         const MediaStream stream = InputStream(0);
@@ -197,6 +214,9 @@ private:
         settings.quality = row->codec == AV_CODEC_ID_MP3 ? m_settings.mp3Quality : m_settings.quality;
         if (row->codec == AV_CODEC_ID_FLAC && m_settings.level >= 0)
             settings.level = FlacLevels[m_settings.level];
+        if (row->codec == AV_CODEC_ID_MP3 && m_settings.quality > 0 && m_settings.quality < 1)
+            settings.level =
+                static_cast<int>(std::lround(std::lerp(FastestMp3Level, UsualMp3Level, m_settings.quality)));
         return encoder.Open(settings,
                             {static_cast<AVSampleFormat>(parameters.format), sampleRate, layout.nb_channels,
                              layout.order == AV_CHANNEL_ORDER_NATIVE ? layout.u.mask : 0},
@@ -219,6 +239,7 @@ private:
     Settings m_settings;
     std::vector<MediaStream> m_outputs; // empty: to be made anew
     CMediaType m_source;
+    bool m_isAlone = false;
     SoundEncoder m_encoder;
     FileMuxer m_muxer;
 };

@@ -73,6 +73,7 @@ protected:
     }
     HRESULT Process(int, MediaUnit unit) override
     {
+        unit.frame->pts = AV_NOPTS_VALUE; // the samples follow each other, whatever their times say
         const HRESULT hr = m_encoder.Put(unit.frame.get(), unit.timeBase);
         return SUCCEEDED(hr) ? WriteReady() : hr;
     }

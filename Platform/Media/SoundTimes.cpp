@@ -1,0 +1,93 @@
+#include "SoundTimes.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace Media
+{
+namespace
+{
+constexpr REFERENCE_TIME LookAhead = 10'000'000;
+constexpr REFERENCE_TIME Rounding = 20'000; // many containers count in milliseconds
+// Recordings lose pieces, but not so often in a row with so few frames between.
+constexpr size_t GapsInARow = 8, FramesBetweenGaps = 4;
+
+double GetLength(const MediaUnit& unit)
+{
+    return unit.frame->sample_rate > 0 ? 1e7 * unit.frame->nb_samples / unit.frame->sample_rate : 0;
+}
+
+bool KeepsRising(const std::vector<REFERENCE_TIME>& slips)
+{
+    size_t gaps = 0;
+    for (size_t i = 1, latest = 0; i < slips.size() && i - latest <= FramesBetweenGaps; ++i)
+    {
+        if (slips[i] < slips[i - 1] - Rounding)
+            break;
+        if (slips[i] > slips[i - 1] + Rounding)
+        {
+            latest = i;
+            ++gaps;
+        }
+    }
+    return gaps >= GapsInARow;
+}
+
+bool KeepsFalling(const std::vector<REFERENCE_TIME>& slips)
+{
+    const auto middle = slips.begin() + std::ssize(slips) / 2;
+    return slips.size() > 1 &&
+           *std::max_element(middle, slips.end()) < *std::max_element(slips.begin(), middle) - LargestSlip / 2;
+}
+} // namespace
+
+bool SoundTimes::Take(MediaUnit* unit)
+{
+    if (m_ahead.empty())
+        return false;
+    const REFERENCE_TIME told = m_ahead.front().Start();
+    if (!m_next && told != NoMediaTime)
+        m_next = static_cast<double>(told);
+    else if (told != NoMediaTime && std::abs(told - std::llround(*m_next)) > LargestSlip)
+    {
+        bool isShort = false;
+        const std::vector<REFERENCE_TIME> slips = GetSlips(&isShort);
+        if (isShort && !m_hasEnded)
+            return false;
+        *m_next += static_cast<double>(FindStep(slips, isShort));
+    }
+    *unit = std::move(m_ahead.front());
+    m_ahead.pop_front();
+    if (m_next)
+    {
+        unit->timeBase = MediaTimeBase;
+        unit->frame->pts = std::llround(*m_next);
+        Duration(*unit->frame) = std::llround(GetLength(*unit));
+        *m_next += GetLength(*unit);
+    }
+    return true;
+}
+
+std::vector<REFERENCE_TIME> SoundTimes::GetSlips(bool* isShort) const
+{
+    std::vector<REFERENCE_TIME> slips;
+    double due = *m_next;
+    *isShort = true;
+    for (auto unit = m_ahead.begin(); *isShort && unit != m_ahead.end(); ++unit)
+    {
+        slips.push_back(unit->Start() == NoMediaTime ? slips.back() : unit->Start() - std::llround(due));
+        due += GetLength(*unit);
+        *isShort = due < *m_next + LookAhead || slips.size() <= GapsInARow;
+    }
+    return slips;
+}
+
+// The part of the slip that all frames ahead agree on. Near the end too few are left to change a verdict.
+REFERENCE_TIME SoundTimes::FindStep(const std::vector<REFERENCE_TIME>& slips, bool isShort)
+{
+    const bool isLate = slips.front() > 0;
+    m_runsAway = (isShort && m_runsAway) || (isLate ? KeepsRising(slips) : KeepsFalling(slips));
+    const REFERENCE_TIME step = isLate ? std::ranges::min(slips) : std::ranges::max(slips);
+    return !m_runsAway && (isLate ? step : -step) > LargestSlip ? step : 0;
+}
+} // namespace Media
