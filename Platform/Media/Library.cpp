@@ -1,5 +1,6 @@
 #include "Library.h"
 
+#include "ContainerSearch.h"
 #include "Probe.h"
 #include "Windows/Paths.h"
 
@@ -24,6 +25,20 @@ template <class Pointer, class Object> Pointer Owned(Object* object)
     if (!object)
         throw std::bad_alloc();
     return Pointer(object);
+}
+
+// Decoders learn from each packet how its picture is turned: edit lists and ranges hide the first ones.
+HRESULT AddDisplayMatrix(const AVStream& stream, AVPacket* packet)
+{
+    constexpr size_t Size = 9 * sizeof(int32_t);
+    const uint8_t* const matrix = FindSideData(stream, AV_PKT_DATA_DISPLAYMATRIX);
+    if (!matrix || av_packet_get_side_data(packet, AV_PKT_DATA_DISPLAYMATRIX, nullptr))
+        return S_OK;
+    uint8_t* const copy = av_packet_new_side_data(packet, AV_PKT_DATA_DISPLAYMATRIX, Size);
+    if (!copy)
+        return E_OUTOFMEMORY;
+    memcpy(copy, matrix, Size);
+    return S_OK;
 }
 
 class StreamReader : public CComObjectRoot, public IByteReader
@@ -191,18 +206,22 @@ HRESULT Input::Open(IByteReader* reader, const char* formats)
     }
     m_deadline = std::chrono::steady_clock::now() + OpenLimit;
     m_context->pb = m_io.get();
+    m_context->flags |= AVFMT_FLAG_CUSTOM_IO;
     m_context->interrupt_callback = {IsLate, this};
     m_context->io_open = [](AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**) {
         return AVERROR(EACCES);
     };
     Dictionary options;
     options.Set("format_whitelist", formats ? formats : GetKnownFormats().c_str());
-    int code = avformat_open_input(&m_context, nullptr, nullptr, &options);
+    const FoundContainer container = SearchContainer(m_io.get(), reader);
+    options.Set("skip_initial_bytes", container.junk);
+    int code =
+        container.format ? avformat_open_input(&m_context, nullptr, container.format, &options) : AVERROR_INVALIDDATA;
     if (code >= 0)
     {
         if (m_context->iformat->priv_class) // parts of plain sound larger than the usual 4 KB
             av_opt_set_int(m_context->priv_data, "max_size", 32768, 0);
-        av_format_inject_global_side_data(m_context); // decoders learn how pictures are turned
+        av_format_inject_global_side_data(m_context);
         code = avformat_find_stream_info(m_context, nullptr);
     }
     m_deadline = std::chrono::steady_clock::time_point::max();
@@ -231,7 +250,7 @@ HRESULT Input::Read(AVPacket* packet)
     {
         const int code = av_read_frame(m_context, packet);
         if (code >= 0)
-            return S_OK;
+            return AddDisplayMatrix(*m_context->streams[packet->stream_index], packet);
         if (code == AVERROR(EAGAIN))
             continue;
         if (m_io->error < 0 && m_io->error != AVERROR_EOF)

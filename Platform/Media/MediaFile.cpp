@@ -9,6 +9,19 @@ namespace
 {
 // What lies before the point asked for, so that decoders which look back start well.
 constexpr REFERENCE_TIME SeekMargin = 2000000;
+
+// Decoders of Opus drop as much after each seek as at the beginning.
+REFERENCE_TIME GetLongestRunUp(const Input& input)
+{
+    REFERENCE_TIME longest = 0;
+    for (unsigned i = 0; i < input->nb_streams; ++i)
+    {
+        const AVCodecParameters& sound = *input->streams[i]->codecpar;
+        if (sound.codec_id == AV_CODEC_ID_OPUS && sound.sample_rate > 0)
+            longest = std::max(longest, ToMediaTime(sound.initial_padding, {1, sound.sample_rate}));
+    }
+    return longest;
+}
 } // namespace
 
 HRESULT MediaFile::Open(IByteReader* bytes, const char* formats)
@@ -107,7 +120,8 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
         return S_OK;
     // The reader guesses places in MP3 files from the bitrate, and with them the times.
     const bool isGuess = av_match_name("mp3", m_input->iformat->name);
-    if (!isGuess && SeekToKeyPicture(position))
+    const bool hasTimes = !av_match_name("h264", m_input->iformat->name); // else pictures are counted
+    if (!isGuess && hasTimes && SeekToKeyPicture(position - GetLongestRunUp(m_input)))
     {
         m_isAtStart = false;
         return S_OK;

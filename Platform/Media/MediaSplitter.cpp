@@ -194,6 +194,12 @@ void CSplitterOutput::State::End()
         queue.Push({.kind = FlowItem::End});
 }
 
+// With what a decoder drops of the first packets that it gets, wherever they lie.
+static REFERENCE_TIME GetDecoderLead(const AVCodecParameters& sound)
+{
+    return DecoderLead + (sound.sample_rate > 0 ? ToMediaTime(sound.initial_padding, {1, sound.sample_rate}) : 0);
+}
+
 // Keeps the frames of uncompressed sound that lie in [0, length).
 static bool CutPcm(AVPacket& packet, AVRational timeBase, const AVCodecParameters& stream, int bits,
                    REFERENCE_TIME length)
@@ -256,8 +262,8 @@ bool CSplitterOutput::State::Prepare(MediaUnit& unit, REFERENCE_TIME start, REFE
         if (const PcmFormat* pcm = FindPcmFormat(stream.type))
             return CutPcm(*unit.packet, unit.timeBase, *stream.parameters, pcm->bits, length);
     }
-    if (begin >= 0 || !IsSparse())
-        return begin >= 0 || end > -DecoderLead || end == begin; // a unit that doesn't tell its length may be long
+    if (begin >= 0 || !IsSparse()) // a unit that doesn't tell its length may be long
+        return begin >= 0 || start == 0 || end > -GetDecoderLead(*stream.parameters) || end == begin;
     if (end <= 0 || !unit.packet)
         return false;
     // A text that is on the screen when the range starts.

@@ -15,6 +15,17 @@ constexpr size_t MostAhead = 5000, MostBytesAhead = 32 << 20;
 // A new part begins; less may be the way back from a damaged time.
 constexpr REFERENCE_TIME LongStepBack = 4 * Second;
 constexpr REFERENCE_TIME Week = 7LL * 86400 * Second, Century = 100LL * 366 * 86400 * Second;
+
+// The decoder of WMA drops its first two frames, and what follows keeps its time. In the stream's ticks, rounded down.
+int64_t GetUntoldRunUp(const AVStream& stream)
+{
+    const AVCodecID codec = stream.codecpar->codec_id;
+    const int rate = stream.codecpar->sample_rate;
+    if ((codec != AV_CODEC_ID_WMAV1 && codec != AV_CODEC_ID_WMAV2) || rate <= 0)
+        return 0;
+    const int frame = rate <= 16000 ? 512 : rate <= (codec == AV_CODEC_ID_WMAV1 ? 32000 : 22050) ? 1024 : 2048;
+    return av_rescale_q_rnd(2 * frame, {1, rate}, stream.time_base, AV_ROUND_DOWN);
+}
 } // namespace
 
 void PacketReader::Open()
@@ -29,9 +40,10 @@ void PacketReader::Open()
         if (stream.start_time == AV_NOPTS_VALUE || stream.disposition & AV_DISPOSITION_ATTACHED_PIC ||
             (type != AVMEDIA_TYPE_VIDEO && type != AVMEDIA_TYPE_AUDIO))
             continue;
-        if (!found || av_compare_ts(stream.start_time, stream.time_base, m_start, m_startBase) < 0)
+        const int64_t start = av_sat_add64(stream.start_time, GetUntoldRunUp(stream));
+        if (!found || av_compare_ts(start, stream.time_base, m_start, m_startBase) < 0)
         {
-            m_start = stream.start_time;
+            m_start = start;
             m_startBase = stream.time_base;
         }
         found = true;

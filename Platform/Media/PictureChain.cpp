@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <span>
 
 extern "C"
 {
@@ -127,6 +128,8 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
     AVRational aspect = OneIfNone(source.pixelAspect);
     if (source.isFullRange)
         filters.Add("scale=out_range=tv");
+    if (steps.isMirrored)
+        filters.Add("hflip");
     if (steps.rotation == 90 || steps.rotation == 270)
     {
         filters.Add(steps.rotation == 90 ? "transpose=clock" : "transpose=cclock");
@@ -267,6 +270,19 @@ PictureColors GetUsualColors(int width, int height)
         return {AVCOL_PRI_BT709, AVCOL_TRC_BT709, AVCOL_SPC_BT709};
     const bool isPal = height == 576 || height == 288;
     return {isPal ? AVCOL_PRI_BT470BG : AVCOL_PRI_SMPTE170M, AVCOL_TRC_SMPTE170M, AVCOL_SPC_SMPTE170M};
+}
+
+void PictureSteps::Orient(const uint8_t* displayMatrix)
+{
+    int32_t matrix[9];
+    memcpy(matrix, displayMatrix, sizeof matrix);
+    isMirrored = int64_t{matrix[0]} * matrix[4] < int64_t{matrix[1]} * matrix[3];
+    if (isMirrored) // what is left to do afterwards
+    {
+        for (int32_t& value : std::span(matrix, 2))
+            value = -std::max(value, -INT32_MAX);
+    }
+    rotation = GetRotation(reinterpret_cast<const uint8_t*>(matrix));
 }
 
 void PictureSteps::KeepSize(const PictureFormat& format)

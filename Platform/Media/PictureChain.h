@@ -46,7 +46,8 @@ PictureColors GetColorsAtNewSize(const PictureFormat& source, int width, int hei
 // What is to happen, in this order. As it stands here nothing does but the change to 4:2:0 planes.
 struct PictureSteps
 {
-    int rotation = 0; // clockwise: 0, 90, 180, 270
+    bool isMirrored = false; // left and right change places
+    int rotation = 0;        // clockwise: 0, 90, 180, 270
     KaDeinterlaceMethod deinterlace = KaDeinterlace_Weave;
     bool isMarkedOnly = true;                   // leaves pictures alone that aren't marked as interlaced
     AVFieldOrder fieldOrder = AV_FIELD_UNKNOWN; // of interlaced results, top or bottom first; unknown: as they are
@@ -72,6 +73,8 @@ struct PictureSteps
 
     // As this one has it, whatever comes.
     void KeepSize(const PictureFormat& format);
+    // Mirrors and turns the picture as a display matrix says.
+    void Orient(const uint8_t* displayMatrix);
 };
 
 // Put a picture, then take what came out of it until there is nothing more. One thread at a time.

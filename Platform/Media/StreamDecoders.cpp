@@ -55,6 +55,8 @@ StreamDecoder::StreamDecoder(const MediaStream& stream, Receiver deliver)
 HRESULT StreamDecoder::Put(MediaUnit unit)
 {
     m_hasData = true;
+    if (unit.Start() != NoMediaTime)
+        m_latestPut = unit.Start();
     if (unit.frame)
         return Give(std::move(unit.frame), unit.timeBase);
     if (av_cmp_q(unit.timeBase, m_stream.timeBase) != 0)
@@ -119,9 +121,11 @@ HRESULT SoundDecoder::Give(FramePtr frame, AVRational timeBase)
     }
     else if (hasNext)
         frame->pts = m_next;
+    else // without a time it would count as a part of every range
+        frame->pts = FromMediaTime(m_latestPut == NoMediaTime ? m_fileStart : m_latestPut, samples);
     Duration(*frame) = frame->nb_samples;
     m_rate = frame->sample_rate;
-    m_next = frame->pts == AV_NOPTS_VALUE ? AV_NOPTS_VALUE : frame->pts + frame->nb_samples;
+    m_next = frame->pts + frame->nb_samples;
     return m_deliver(std::move(frame), samples);
 }
 
@@ -166,7 +170,7 @@ HRESULT PictureDecoder::Give(FramePtr frame, AVRational timeBase)
 {
     // Some containers give times to a part of the pictures only, bare streams to none.
     if (frame->pts == AV_NOPTS_VALUE)
-        frame->pts = m_next == AV_NOPTS_VALUE ? 0 : m_next;
+        frame->pts = m_next == AV_NOPTS_VALUE ? FromMediaTime(m_fileStart, timeBase) : m_next;
     if (Duration(*frame) <= 0 && m_frameRate.num > 0 && m_frameRate.den > 0)
         Duration(*frame) = av_rescale_q(1, av_inv_q(m_frameRate), timeBase);
     if (!m_held.empty() && frame->pts < m_held.front()->pts)
@@ -207,7 +211,8 @@ HRESULT PictureDecoder::Show(FramePtr frame, AVRational timeBase)
     {
         PictureSteps steps;
         const AVFrameSideData* const matrix = av_frame_get_side_data(frame.get(), AV_FRAME_DATA_DISPLAYMATRIX);
-        steps.rotation = GetRotation(matrix && m_isUpright ? matrix->data : nullptr);
+        if (matrix && m_isUpright)
+            steps.Orient(matrix->data);
         // Damaged files, and recordings of several parts, may begin in another size than the one that was told.
         const PictureFormat told = GetPictureFormat(GetOutput(m_stream, m_isUpright));
         int width = frame->width, height = frame->height;

@@ -18,6 +18,8 @@ public:
 
     static bool CanDecode(const AVCodecParameters& parameters, AVMediaType kind);
     virtual ~StreamDecoder() = default;
+    // When the file begins, in the times of the units: for streams that have none.
+    void SetFileStart(REFERENCE_TIME time) { m_fileStart = time; }
     HRESULT Put(MediaUnit unit);
     HRESULT End();
 
@@ -29,6 +31,8 @@ protected:
 
     const MediaStream m_stream;
     const Receiver m_deliver;
+    REFERENCE_TIME m_fileStart = 0;
+    REFERENCE_TIME m_latestPut = NoMediaTime; // of the latest unit that had a time
 
 private:
     HRESULT Send(const AVPacket* packet);

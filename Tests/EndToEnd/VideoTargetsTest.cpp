@@ -3,6 +3,7 @@
 #include "FlashAndBeep.h"
 
 #include "Interfaces/KMTProfileProperties.h"
+#include "Support/DisplayMatrix.h"
 #include "Support/MediaGraph.h"
 
 #include <algorithm>
@@ -135,7 +136,7 @@ TEST(VideoTargets, TakeEverySource)
     ASSERT_EQ(RunTool("ffmpeg -nostdin -v error " + std::string(TestPicture) + Sound + Sound + "-i '" +
                       folder.Path("text.srt") + "' -i '" + folder.Path("pictures.sup") + "' " + outputs),
               "");
-    folder.Make("turned.mp4", "-i '" + folder.Path("avc.mkv") + "' -c copy -metadata:s:v rotate=90");
+    SetDisplayMatrix(folder.Make("turned.mp4", "-i '" + folder.Path("avc.mkv") + "' -c copy"), TurnedLeft);
 
     std::vector<std::unique_ptr<Conversions>> conversions;
     for (const SourceRow& source : Sources)
@@ -175,6 +176,8 @@ TEST(VideoTargets, TakeEverySource)
             ExpectColor(first.At(0.8, 1 - source.redY), Blue);
             ExpectInStep(film);
             EXPECT_LT(film.Flashes()[0], 0.441); // no more in front than the sources have
+            const auto subtitles = std::ranges::count(std::string_view(more), ' ') * (source.moreInMkv != nullptr);
+            EXPECT_EQ(std::ssize(film.texts), subtitles);
             for (const auto& [time, text] : film.texts)
             {
                 EXPECT_TRUE(text == "One" || text == "40x16") << text;
@@ -210,7 +213,7 @@ TEST(VideoTargets, FollowProfileAndOptions)
     folder.Make("texts.mkv", std::string(TestPicture) + "-i '" + folder.Path("text.srt") + "' -c:v libx264 -c:s srt");
     // Small enough for other colours than those that players expect when it stands upright.
     folder.Make("lying.mp4", std::string(TestPicture) + "-vf scale=640:360,setsar=1 -frames:v 2 -c:v libx264");
-    folder.Make("turned.mp4", "-i '" + folder.Path("lying.mp4") + "' -c copy -metadata:s:v rotate=90");
+    SetDisplayMatrix(folder.Make("turned.mp4", "-i '" + folder.Path("lying.mp4") + "' -c copy"), TurnedLeft);
     folder.Make("red_fields.mkv", "-f lavfi -i \"color=0x808080:s=96x80:r=50:d=0.4,drawbox=c=red:t=fill:enable="
                                   "'mod(n,2)'\" -vf interlace=lowpass=0 -c:v libx264 -x264-params tff=1 -qp 4");
     // A recording that goes on in another size.

@@ -43,6 +43,7 @@ protected:
     }
     HRESULT Process(int input, MediaUnit unit) override
     {
+        m_core->SetFileStart(-SegmentStart());
         return Guarded([&] { return m_core->Put(std::move(unit)); });
     }
     HRESULT OnInputEnd(int input) override

@@ -1,5 +1,6 @@
 // What the probe tells about files, and who opens what.
 #include "Media/Probe.h"
+#include "Support/DisplayMatrix.h"
 #include "Support/MediaGraph.h"
 
 #include <algorithm>
@@ -72,7 +73,7 @@ TEST(Probe, TellsTagsPicturesLanguagesAndUprightSizes)
 
     folder.Make("plain.mp4",
                 std::string(Picture) + Tone + "-vf setsar=4/3 -c:v libx264 -c:a aac -metadata:s:a language=deu");
-    folder.Make("turned.mp4", "-i '" + folder.Path("plain.mp4") + "' -c copy -metadata:s:v rotate=90");
+    SetDisplayMatrix(folder.Make("turned.mp4", "-i '" + folder.Path("plain.mp4") + "' -c copy"), TurnedLeft);
     ASSERT_EQ(Media::ProbeFile(folder.WidePath("turned.mp4"), &facts), S_OK);
     ASSERT_EQ(facts.streams.size(), 2u);
     EXPECT_EQ(facts.streams[0].width, 48);

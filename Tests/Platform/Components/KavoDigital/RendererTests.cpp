@@ -1,5 +1,6 @@
 // Files made by the renderer, with the codec library's tools as the judge.
 #include "Components/KavoDigital/Profile.h"
+#include "Support/DisplayMatrix.h"
 #include "Support/MediaGraph.h"
 
 #include <KavoEncoder.h>
@@ -270,8 +271,8 @@ struct SourceCase
     const char* name;
     const char* options;
     CLSID splitter;
-    const char* facts;           // width, height, display aspect and rate of what comes out
-    const char* again = nullptr; // for a copy of the file, which is taken then
+    const char* facts; // width, height, display aspect and rate of what comes out
+    bool isTurned = false;
 };
 class RendererSources : public testing::TestWithParam<SourceCase>
 {
@@ -282,9 +283,9 @@ TEST_P(RendererSources, BecomeMp4)
 {
     const SourceCase& source = GetParam();
     const MediaFolder folder;
-    std::string path = folder.Make(source.name, std::string(Clip) + source.options);
-    if (source.again)
-        path = folder.Make(std::string("again_") + source.name, "-i '" + path + "' -c copy " + source.again);
+    const std::string path = folder.Make(source.name, std::string(Clip) + source.options);
+    if (source.isTurned)
+        SetDisplayMatrix(path, TurnedLeft);
     Rendering job;
     job.KeepShape();
     ASSERT_EQ(job.Connect(path, source.splitter), S_OK);
@@ -301,7 +302,7 @@ INSTANTIATE_TEST_SUITE_P(
         SourceCase{"odd.mkv", "-vf scale=321:241,setsar=1 -pix_fmt yuv444p -c:v libx264 -c:a aac",
                    CLSID_KavoMKVSplitter, "320,240,4:3,25/1"},
         SourceCase{"hevc_turned.mp4", "-c:v libx265 -preset ultrafast -x265-params log-level=none -c:a aac",
-                   CLSID_KavoMP4Splitter, "240,320,3:4,25/1", "-metadata:s:v rotate=90"},
+                   CLSID_KavoMP4Splitter, "240,320,3:4,25/1", true},
         SourceCase{"changing_rate.mkv",
                    "-vf \"select='not(gt(t,1)*lt(t,3)*mod(n,3))'\" -vsync vfr -c:v libx264 -c:a aac",
                    CLSID_KavoMKVSplitter, "320,240,4:3,25/1"},

@@ -1,5 +1,6 @@
 // Pictures: decoding in graphs, and the chain that all picture stages share.
 #include "Media/PictureChain.h"
+#include "Support/DisplayMatrix.h"
 #include "Support/MediaGraph.h"
 
 #include <algorithm>
@@ -56,16 +57,13 @@ TEST(VideoDecoder, GivesUprightPicturesFromAnyFormat)
                  {"b.mkv", "-c:v libx264 -pix_fmt yuv444p10le", CLSID_KavoMKVSplitter, 64, 48, false},
                  {"c.mpg", "-f vob -c:v mpeg2video", CLSID_KavoMPEG2Splitter, 64, 48, false},
                  {"d.avi", "-c:v mpeg4", CLSID_AviSplitter, 64, 48, false},
-                 {"e.mov", "-i '%' -c copy -metadata:s:v rotate=90", CLSID_KavoMP4Splitter, 48, 64, true}};
+                 {"e.mov", "-c:v libx264 -pix_fmt yuv420p", CLSID_KavoMP4Splitter, 48, 64, true}};
     for (const auto& file : cases)
     {
         SCOPED_TRACE(file.name);
-        std::string options = file.options;
-        const size_t place = options.find('%');
-        if (place != options.npos)
-            folder.Make(file.name, options.replace(place, 1, folder.Path("a.mp4")));
-        else
-            folder.Make(file.name, Halves + options);
+        const std::string path = folder.Make(file.name, Halves + std::string(file.options));
+        if (file.isTurned)
+            SetDisplayMatrix(path, TurnedLeft);
         MediaGraph graph;
         const CComPtr<IBaseFilter> source = graph.AddSource(folder.WidePath(file.name), file.splitter);
         ASSERT_TRUE(source);

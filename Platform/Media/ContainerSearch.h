@@ -1,0 +1,15 @@
+// Which reader of the codec library a file is for, by its content alone.
+#pragma once
+
+#include "mediafilters.h"
+
+namespace Media
+{
+struct FoundContainer
+{
+    const AVInputFormat* format = nullptr; // null: none
+    int64_t junk = 0;                      // bytes in front that the reader wouldn't get past
+};
+// Also looks behind large tags and junk. io reads the same bytes, stands at their beginning, and stays there.
+FoundContainer SearchContainer(AVIOContext* io, IByteReader* bytes);
+} // namespace Media

@@ -1,0 +1,209 @@
+// Files as cameras, browsers and broken tools leave them.
+#include "Conversions.h"
+#include "Film.h"
+
+#include "Interfaces/KMTProfileProperties.h"
+#include "Support/DisplayMatrix.h"
+#include "Support/MediaGraph.h"
+
+namespace
+{
+namespace Video = KMTVideoProperty;
+
+class UntidySources : public testing::Test
+{
+protected:
+    // The path of the target.
+    std::string Convert(const std::string& source, const wchar_t* type, const Conversions::Settings& settings = {},
+                        double start = 0, double stop = -1)
+    {
+        const std::string target = folder.Path("target" + std::to_string(++m_targets));
+        Conversions conversions;
+        EXPECT_EQ(conversions.Add(WideFromUtf8(source), type, WideFromUtf8(target), settings, start, stop), S_OK);
+        conversions.Start();
+        EXPECT_EQ(conversions.Wait(), std::vector<std::string>{"Finished"});
+        return target;
+    }
+    std::string ToFilm(const std::string& source, double start = 0, double stop = -1)
+    {
+        return Convert(source, KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                       {{Video::Width, 0}, {Video::Height, 0}, {Video::FrameRate, 0.0}}, start, stop);
+    }
+    std::string ToWave(const std::string& source, double start = 0, double stop = -1)
+    {
+        return Convert(source, KMT_PROFILETYPE_AUDIO_WAVE, {}, start, stop);
+    }
+    std::string Write(const std::string& name, const std::string& bytes)
+    {
+        std::ofstream(folder.Path(name), std::ios::binary) << bytes;
+        return folder.Path(name);
+    }
+    static std::string Read(const std::string& path) { return TempFolder::Read(WideFromUtf8(path)); }
+    static double SecondsOfSound(const std::string& path)
+    {
+        return static_cast<double>(DecodeSound(path, "u8", "-ac 1 -ar 8000").size()) / 8000;
+    }
+
+    const MediaFolder folder;
+
+private:
+    int m_targets = 0;
+};
+
+// A flash and a beep at 1.6 s.
+constexpr char Flash[] =
+    "-f lavfi -i \"color=black:s=64x48:r=25:d=3,drawbox=c=white:t=fill:enable='between(t,1.6,1.7)'\" ";
+constexpr char Beep[] = "-f lavfi -i \"aevalsrc='0.7*sin(6000*t)*between(t,1.6,1.7)':s=48000:d=3\" ";
+
+TEST_F(UntidySources, KeepTheirRangeWithoutALengthOrTimes)
+{
+    const std::string live =
+        folder.Make("live.webm", std::string(Flash) + Beep + "-c:v libvpx -deadline realtime -c:a libopus -live 1");
+    const std::string bare = folder.Make("bare.h264", std::string(Flash) + "-g 10");
+    const struct
+    {
+        std::string source;
+        double start, stop, length;
+    } cases[] = {{live, 1, 2, 1}, {live, 1, -1, 2}, {live, 0, 2, 2}, {bare, 1.2, -1, 1.8}, {bare, 1, 2, 1}};
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(row.source + " from " + std::to_string(row.start));
+        const Film film(ToFilm(row.source, row.start, row.stop));
+        EXPECT_NEAR(static_cast<double>(film.pictures.size()), row.length * 25, 1);
+        ASSERT_EQ(film.Flashes().size(), 1u);
+        EXPECT_NEAR(film.Flashes()[0], 1.6 - row.start, 0.05);
+    }
+}
+
+TEST_F(UntidySources, GiveTheSameSoundInARangeAsInTheWhole)
+{
+    // The longest pre-skip, and with it another check sum for the first page.
+    std::string opus = Read(folder.Make("usual.opus", Beep));
+    opus.replace(opus.find("OpusHead") + 10, 2, "\xFF\xFF");
+    opus.replace(22, 4, 4, '\0');
+    uint32_t sum = 0;
+    for (const char byte : opus.substr(0, opus.find("OggS", 4)))
+    {
+        sum ^= static_cast<uint32_t>(static_cast<BYTE>(byte)) << 24;
+        for (int bit = 0; bit < 8; ++bit)
+            sum = sum << 1 ^ (sum >> 31 ? 0x04C11DB7 : 0);
+    }
+    memcpy(&opus[22], &sum, 4);
+
+    for (const std::string& source : {Write("long_skip.opus", opus), folder.Make("a.wma", Beep),
+                                      folder.Make("v1.wma", std::string(Beep) + "-c:a wmav1 -ar 32000"),
+                                      folder.Make("low.wma", std::string(Beep) + "-ar 8000 -b:a 24k")})
+    {
+        SCOPED_TRACE(source);
+        const std::string whole = ToWave(source);
+        const double length = SecondsOfSound(whole), beep = Film(whole).beeps[0].at(0);
+        EXPECT_NEAR(length, SecondsOfSound(source), 0.002);
+        for (const double start : {beep - 0.1, length - 0.5})
+        {
+            const std::string part = ToWave(source, start);
+            EXPECT_NEAR(SecondsOfSound(part), length - start, 0.004) << start;
+            if (start < beep)
+            {
+                EXPECT_NEAR(Film(part).beeps[0].at(0), 0.1, 0.004);
+            }
+        }
+    }
+}
+
+TEST_F(UntidySources, AreShownAsTheirMatrixSays)
+{
+    const struct
+    {
+        DisplayMatrix matrix;
+        int width;
+        double x, y; // of the red corner, which is stored at the upper left
+    } cases[] = {
+        {TurnedLeft, 48, 0.2, 0.8},    {{0, 1, -1, 0}, 48, 0.8, 0.2}, {{-1, 0, 0, 1}, 64, 0.8, 0.2},
+        {{1, 0, 0, -1}, 64, 0.2, 0.8}, {{0, 1, 1, 0}, 48, 0.2, 0.2},  {{0, -1, -1, 0}, 48, 0.8, 0.8},
+    };
+    const std::string whole =
+        folder.Make("whole.mp4", "-f lavfi -i color=blue:s=64x48:d=1,drawbox=w=32:h=24:c=red:t=fill");
+    const std::string trimmed = folder.Make("trimmed.mp4", "-ss 0.5 -i '" + whole + "' -c copy"); // by an edit list
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(&row - cases);
+        SetDisplayMatrix(trimmed, row.matrix);
+        const Picture picture = Film(ToFilm(trimmed)).pictures.at(0);
+        EXPECT_EQ(picture.width, row.width);
+        EXPECT_GT(picture.At(row.x, row.y)[0], 200);
+        EXPECT_GT(picture.At(1 - row.x, row.y)[2], 200);
+        EXPECT_GT(picture.At(row.x, 1 - row.y)[2], 200);
+    }
+}
+
+TEST_F(UntidySources, MayBeAsLargeUprightAsLying)
+{
+    for (const auto& [size, result] : {std::pair{"2160x3840", "2160,3840"}, {"3000x3000", "2304,2304"}})
+    {
+        const std::string source =
+            folder.Make("large.mp4", "-f lavfi -i color=s=" + std::string(size) + " -frames:v 1 -preset ultrafast");
+        EXPECT_EQ(AskAbout(ToFilm(source), "stream=width,height"), result);
+    }
+}
+
+TEST_F(UntidySources, GiveAllSoundTargetsTheSameSamplesWhenTheirTimesStep)
+{
+    const std::string tone = "-f lavfi -i sine=d=2 -c:a mp2 ", first = Read(folder.Make("first.ts", tone));
+    for (const std::string offset : {"1.7", "3"})
+    {
+        const std::string source =
+            Write("joined.ts", first + Read(folder.Make("second.ts", tone + "-output_ts_offset " + offset)));
+        const double length = SecondsOfSound(ToWave(source));
+        EXPECT_NEAR(length, 4, 0.05);
+        for (const wchar_t* const type : {KMT_PROFILETYPE_AUDIO_AAC, KMT_PROFILETYPE_AUDIO_OGG_VORBIS,
+                                          KMT_PROFILETYPE_AUDIO_FLAC, KMT_PROFILETYPE_AUDIO_MP3HD})
+        {
+            SCOPED_TRACE(offset + Utf8FromWide(type));
+            const std::string target = Convert(source, type);
+            EXPECT_NEAR(SecondsOfSound(target), length, 0.06);
+            EXPECT_NEAR(std::stod(AskAbout(target, "format=duration")), length, 0.06);
+        }
+    }
+}
+
+TEST_F(UntidySources, HaveTheSoundOfAFilmGoByTimesOnlyWhereTheyStep)
+{
+    const struct
+    {
+        const char* times; // in milliseconds
+        double shift;      // of the beep and of the end
+    } cases[] = {
+        {"TS/2", 0}, {"TS*0.9", 0}, {"TS*2", 0}, {"TS+400*gt(TS\\,500)", 0.4}, {"TS-mod(N\\,4)*20*gt(N\\,4)", 0}};
+    const std::string film = folder.Make("film.mkv", std::string(Flash) + Beep + "-c:a flac -frame_size 1152");
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(row.times);
+        const std::string target =
+            ToFilm(folder.Make("source.mkv", "-i '" + film + "' -c copy -bsf:a 'setts=ts=" + row.times + "'"));
+        EXPECT_NEAR(SecondsOfSound(target), 3 + row.shift, 0.09);
+        EXPECT_NEAR(Film(target).beeps[1].at(0), 1.6 + row.shift, 0.03);
+    }
+}
+
+TEST_F(UntidySources, AreFoundBehindJunkAndLargeTags)
+{
+    const std::string junk(4000, '\0'), tag = std::string("ID3\4\0\0\0\x60\0\0", 10) + std::string(0x60 << 14, '\0');
+    for (const char* const name : {"a.flac", "a.aac", "a.mp3"})
+    {
+        const std::string plain = folder.Make(name, "-f lavfi -i sine=d=1");
+        for (const std::string& front : {junk, tag, tag + junk})
+        {
+            SCOPED_TRACE(name + std::to_string(front.size()));
+            EXPECT_NEAR(SecondsOfSound(ToWave(Write("wrong_name.wav", front + Read(plain)))), 1, 0.08);
+        }
+    }
+}
+
+TEST_F(UntidySources, AreResampledHoweverShort)
+{
+    const std::string source = folder.Make("tiny.wav", "-f lavfi -i aevalsrc=0.5:s=44100 -af atrim=end_sample=16");
+    EXPECT_EQ(DecodeSound(Convert(source, KMT_PROFILETYPE_AUDIO_AIFF, {{KMTAudioProperty::SampleRate, 48000}})).size(),
+              18u * 4);
+    EXPECT_EQ(AskAbout(Convert(source, KMT_PROFILETYPE_AUDIO_MP3), "stream=sample_rate"), "48000");
+}
+} // namespace
