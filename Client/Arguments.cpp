@@ -4,7 +4,7 @@
 
 #include <comutils.h>
 
-constexpr char usage[] = "usage: transcode [--set PROPERTY=VALUE]... [--range FROM-TO] INPUT OUTPUT\n";
+const char usage[] = "usage: transcode [--set PROPERTY=VALUE]... [--range FROM-TO] INPUT OUTPUT\n";
 
 Arguments Parse(int count, char** values)
 {
@@ -30,6 +30,8 @@ Arguments Parse(int count, char** values)
                 throw Failure{L"--range takes FROM-TO in seconds, not " + value};
             arguments.range = {from, to};
         }
+        else if (option == "--help")
+            return {.wantsHelp = true};
         else if (option.starts_with("--"))
             throw Failure{WideFromUtf8(usage)};
         else

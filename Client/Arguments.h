@@ -10,6 +10,9 @@ struct Arguments
     std::wstring input, output;
     std::vector<std::wstring> settings;
     std::optional<std::pair<double, double>> range; // seconds
+    bool wantsHelp = false;                         // nothing else counts then
 };
+
+extern const char usage[];
 
 Arguments Parse(int count, char** values);

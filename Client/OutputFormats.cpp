@@ -2,6 +2,7 @@
 
 #include "Failure.h"
 #include "Properties.h"
+#include "SoundFormat.h"
 
 #include <KMTProfileProperties.h>
 #include <KMTTranscoders.h>
@@ -19,7 +20,6 @@ constexpr OutputType outputTypes[] = {
     {L"wav", KMT_PROFILETYPE_AUDIO_WAVE},
     {L"mp3", KMT_PROFILETYPE_AUDIO_MP3},
     {L"m4a", KMT_PROFILETYPE_AUDIO_AAC},
-    {L"aac", KMT_PROFILETYPE_AUDIO_AAC},
     {L"flac", KMT_PROFILETYPE_AUDIO_FLAC},
     {L"ogg", KMT_PROFILETYPE_AUDIO_OGG_VORBIS},
     {L"aiff", KMT_PROFILETYPE_AUDIO_AIFF},
@@ -65,23 +65,21 @@ const OutputType& FindOutputType(const std::wstring& output)
 {
     const size_t dot = output.rfind(L'.');
     const std::wstring extension = dot == std::wstring::npos ? L"" : output.substr(dot + 1);
-    std::wstring known;
     for (const OutputType& type : outputTypes)
     {
         if (_wcsicmp(extension.c_str(), type.extension) == 0)
             return type;
-        known += std::wstring(known.empty() ? L"" : L", ") + type.extension;
     }
-    throw Failure{output + L": no format for this extension; known are " + known};
+    throw Failure{output + L": no format for this extension; known are " + GetKnownExtensions()};
 }
-} // namespace
 
-CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const Arguments& arguments)
+CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output,
+                                                     const std::vector<std::wstring>& settings)
 {
     CComPtr<IKMProfileFactoryGeneric> factory;
     CComPtr<IKMTranscoderProfileGeneric> profile;
     Check(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), L"the engine makes no profiles");
-    const OutputType& type = FindOutputType(arguments.output);
+    const OutputType& type = FindOutputType(output);
     Check(factory->CreateProfile(CComBSTR(type.profileType), &profile), L"the engine has no such format");
     if (type.encoderProfile)
     {
@@ -96,12 +94,29 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const Arguments& arguments)
         SetProperty(profile, std::wstring(KMTVideoProperty::Encoding) + L"=" + type.codecs[0]);
         SetProperty(profile, std::wstring(KMTAudioProperty::Encoding) + L"=" + type.codecs[1]);
     }
-    for (const std::wstring& setting : arguments.settings)
+    for (const std::wstring& setting : settings)
     {
         const std::wstring container = GetContainer(profile);
         SetProperty(profile, setting);
         if (!setting.starts_with(KMTGeneralProperty::KDProfileType) && GetContainer(profile) != container)
-            throw Failure{setting + L": not possible in " + arguments.output};
+            throw Failure{setting + L": not possible in " + output};
     }
     return profile;
+}
+} // namespace
+
+CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const Arguments& arguments, const SourceFacts& source)
+{
+    const ProfileMaker make = [&](const auto& settings) { return MakeProfileWith(arguments.output, settings); };
+    CComPtr<IKMProfilePropertyContainer> picture;
+    make({})->GetVideoStreamProperties(0, &picture);
+    return picture ? make(arguments.settings) : MakeProfileLikeSource(make, source, arguments.settings);
+}
+
+std::wstring GetKnownExtensions()
+{
+    std::wstring known;
+    for (const OutputType& type : outputTypes)
+        known += std::wstring(known.empty() ? L"" : L", ") + type.extension;
+    return known;
 }

@@ -2,9 +2,12 @@
 #pragma once
 
 #include "Arguments.h"
+#include "Source.h"
 
 #include <KMTProfiles.h>
 #include <atlbase.h>
 
 // The profile for the output's extension, with the user's settings.
-CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const Arguments& arguments);
+CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const Arguments& arguments, const SourceFacts& source);
+// "wav, mp3, …"
+std::wstring GetKnownExtensions();

@@ -12,14 +12,41 @@ std::wstring Text(CComVariant value)
     return SUCCEEDED(value.ChangeType(VT_BSTR)) && value.bstrVal ? value.bstrVal : L"";
 }
 
+LONGLONG Number(CComVariant value)
+{
+    return SUCCEEDED(value.ChangeType(VT_I8)) ? value.llVal : 0;
+}
+
+CComPtr<IKMProfilePropertyValues> GetRestriction(IKMProfilePropertyContainer* properties, BSTR name,
+                                                 bool besideOtherSettings)
+{
+    CComPtr<IKMProfilePropertyValues> values;
+    besideOtherSettings ? properties->GetEffectiveRestriction(name, &values)
+                        : properties->GetSchemaRestriction(name, &values);
+    return values;
+}
+
+// Empty for a restriction that is no list.
+std::vector<CComVariant> GetList(IKMProfilePropertyValues* values)
+{
+    CComBSTR kind;
+    CComPtr<IKMVariantList> list;
+    LONG count = 0;
+    if (!values || FAILED(values->GetRestrictionType(&kind)) || kind != L"RestrictionType.List" ||
+        FAILED(values->GetValueList(&list)) || FAILED(list->GetCount(&count)))
+        return {};
+    std::vector<CComVariant> items(static_cast<size_t>(count));
+    for (LONG i = 0; i < count; ++i)
+        list->GetItem(i, &items[static_cast<size_t>(i)]);
+    return items;
+}
+
 // What a property can be set to, for the message about a refused value.
 std::wstring AllowedValues(IKMProfilePropertyContainer* properties, BSTR name, bool besideOtherSettings = false)
 {
-    CComPtr<IKMProfilePropertyValues> values;
+    const CComPtr<IKMProfilePropertyValues> values = GetRestriction(properties, name, besideOtherSettings);
     CComBSTR kind;
-    const HRESULT hr = besideOtherSettings ? properties->GetEffectiveRestriction(name, &values)
-                                           : properties->GetSchemaRestriction(name, &values);
-    if (FAILED(hr) || FAILED(values->GetRestrictionType(&kind)))
+    if (!values || FAILED(values->GetRestrictionType(&kind)))
         return L"nothing";
     if (kind == L"RestrictionType.Range")
     {
@@ -29,17 +56,8 @@ std::wstring AllowedValues(IKMProfilePropertyContainer* properties, BSTR name, b
         return Text(minimum) + L" to " + Text(maximum);
     }
     std::wstring text;
-    CComPtr<IKMVariantList> list;
-    LONG count = 0;
-    if (kind == L"RestrictionType.List" && SUCCEEDED(values->GetValueList(&list)) && SUCCEEDED(list->GetCount(&count)))
-    {
-        for (LONG i = 0; i < count; ++i)
-        {
-            CComVariant value;
-            list->GetItem(i, &value);
-            text += (i ? L", " : L"") + Text(value);
-        }
-    }
+    for (const CComVariant& value : GetList(values))
+        text += (text.empty() ? L"" : L", ") + Text(value);
     return text.empty() ? L"any value of its type" : text;
 }
 } // namespace
@@ -88,6 +106,22 @@ void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setti
         }
     }
     throw Failure{name.Text() + L": no such property; there are" + known};
+}
+
+LONGLONG GetNumber(IKMProfilePropertyContainer* section, const std::wstring& name)
+{
+    CComVariant value;
+    section->GetValue(CComBSTR(name), &value);
+    return Number(value);
+}
+
+std::vector<LONGLONG> GetAllowedNumbers(IKMProfilePropertyContainer* section, const std::wstring& name,
+                                        bool besideOtherSettings)
+{
+    std::vector<LONGLONG> numbers;
+    for (const CComVariant& value : GetList(GetRestriction(section, CComBSTR(name), besideOtherSettings)))
+        numbers.push_back(Number(value));
+    return numbers;
 }
 
 std::wstring GetContainer(IKMTranscoderProfileGeneric* profile)

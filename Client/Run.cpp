@@ -23,6 +23,7 @@ std::wstring ErrorText(KMT_Error code)
     case KMT_Error_NotValidProfile:
         return L"the settings don't fit the format";
     case KMT_Error_NotValidPath:
+        return L"its folder, or that for temporary files (TMPDIR), can't be used";
     case KMT_Error_NotValidTarget:
         return L"the target can't be written";
     case KMT_Error_NotEnoughSpace:
@@ -38,6 +39,15 @@ std::wstring ErrorText(KMT_Error code)
     default:
         return L"the conversion failed";
     }
+}
+
+// The engine tells a range without anything in it as a source that it can't use. What a source says about its length
+// may be a guess, so it is only asked afterwards.
+std::wstring RangeErrorText(double from, const SourceFacts& source)
+{
+    if (source.seconds > 0 && from >= source.seconds)
+        return FormatText(L"the range begins at %g s, but the source ends at %g s", from, source.seconds);
+    return L"the source ends before the range, or can't be read there";
 }
 
 template <class T> CComPtr<T> Option(IKMTranscoderOptions* options, const wchar_t* key)
@@ -105,7 +115,8 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
     Check(item->GetItemOptions(&options), L"the item has no options");
 
     // The profile says what comes out.
-    const CComPtr<IKMTranscoderProfileGeneric> profile = MakeProfile(arguments);
+    const SourceFacts facts = ReadSourceFacts(input);
+    const CComPtr<IKMTranscoderProfileGeneric> profile = MakeProfile(arguments, facts);
     Check(Option<IKMTranscoderOptionGenericProfile>(options, KMT_OPTION_GENERICPROFILE)->SetProfile(profile),
           arguments.input + L": there is nothing in it for " + arguments.output);
     Check(Option<IKMTranscoderOptionSetOutputFileName>(options, KMT_OPTION_SETOUTPUTFILENAME)
@@ -148,6 +159,8 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
         KMT_Error code = KMT_Error_General;
         job->GetOptions(&report);
         Option<IKMTranscoderProgressOptionErrorReport>(report, KMT_OPTION_ERROR_REPORT)->GetErrorCode(&code);
+        if (code == KMT_Error_CannotUseSource && arguments.range && arguments.range->first > 0)
+            throw Failure{arguments.input + L": " + RangeErrorText(arguments.range->first, facts)};
         const bool ofTarget = code == KMT_Error_NotValidPath || code == KMT_Error_NotValidTarget ||
                               code == KMT_Error_NotEnoughSpace || code == KMT_Error_FileExists;
         throw Failure{(ofTarget ? arguments.output : arguments.input) + L": " + ErrorText(code)};

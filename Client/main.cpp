@@ -1,5 +1,6 @@
 // Transcodes one file: a small client of the engine.
 #include "Failure.h"
+#include "OutputFormats.h"
 #include "Run.h"
 
 #include <comutils.h>
@@ -24,7 +25,11 @@ int main(int count, char** values)
     try
     {
         CoInitializeEx(nullptr, COINIT_MULTITHREADED);
-        Transcode(Parse(count, values), g_cancel);
+        const Arguments arguments = Parse(count, values);
+        if (arguments.wantsHelp)
+            std::printf("%sextensions of OUTPUT: %s\n", usage, Utf8FromWide(GetKnownExtensions()).c_str());
+        else
+            Transcode(arguments, g_cancel);
         return 0;
     }
     catch (const Failure& failure)

@@ -48,6 +48,13 @@ FileProperties DescribeFile(const Media::MediaFacts& facts)
             Set(list, L"Resolution", SIZE{stream.width, stream.height});
         if (stream.aspect > 0)
             Set(list, L"AspectRatio", stream.aspect);
+        for (const auto& [name, number] : {std::pair{L"SampleRate", stream.sampleRate},
+                                           {L"Channels", stream.channels},
+                                           {L"BitsPerSample", stream.bitsPerSample}})
+        {
+            if (number > 0)
+                Set(list, name, number);
+        }
         SetDuration(list, stream.duration);
     }
     return file;

@@ -1,0 +1,51 @@
+#include "Source.h"
+
+#include <KavoServices.h>
+#include <atlbase.h>
+#include <comutils.h>
+
+namespace
+{
+CComPtr<IKMDSObjectMetaData> Extract(const std::wstring& uri)
+{
+    CComPtr<IKMDSUriAccessFactory> access;
+    CComVariant accessor;
+    CComPtr<IKMDSCreateStream> opener;
+    CComPtr<IStream> stream;
+    CComPtr<IKMDSObjectMetaDataFactory> factory;
+    CComPtr<IKMDSObjectMetaData> data;
+    CComPtr<IKMDSMetaDataExtractor> extractor;
+    const bool isRead = SUCCEEDED(access.CoCreateInstance(CLSID_KMDSUriAccessFactory)) &&
+                        SUCCEEDED(access->OpenUriAs(CComBSTR(uri), CComBSTR(KMDS_ACCESSOR_CREATE_STREAM), &accessor)) &&
+                        SUCCEEDED(CComUtils::CopyVariantToComPointer(&accessor, &opener)) &&
+                        SUCCEEDED(opener->CreateStream(&stream)) &&
+                        SUCCEEDED(factory.CoCreateInstance(CLSID_KMDSObjectMetaDataFactory)) &&
+                        SUCCEEDED(factory->CreateObjectMetaData(&data)) &&
+                        SUCCEEDED(extractor.CoCreateInstance(CLSID_KMDSMetaDataExtractor)) &&
+                        SUCCEEDED(extractor->Extract(nullptr, stream, data));
+    return isRead ? data : nullptr;
+}
+} // namespace
+
+SourceFacts ReadSourceFacts(const std::wstring& uri)
+{
+    SourceFacts facts;
+    const CComPtr<IKMDSObjectMetaData> data = Extract(uri);
+    CComPtr<IKMCFPropertyHolder> holder;
+    if (!data || FAILED(data->GetGeneralMetaData(&holder)))
+        return facts;
+    if (const CComQIPtr<IKMCFTypedContainer> general(holder); general)
+        general->GetDouble(CComBSTR(L"KMDS.MetaData.DurationPrecise"), &facts.seconds);
+    for (LONG i = 0; SUCCEEDED(data->GetStreamMetaData(i, &holder)); ++i)
+    {
+        const CComQIPtr<IKMCFTypedContainer> stream(holder);
+        CComBSTR type;
+        if (!stream || FAILED(stream->GetString(CComBSTR(L"KMDS.MetaData.StreamType"), &type)) || type != L"AUDIO")
+            continue;
+        stream->GetLong(CComBSTR(L"KMDS.MetaData.Channels"), &facts.channels);
+        stream->GetLong(CComBSTR(L"KMDS.MetaData.SampleRate"), &facts.sampleRate);
+        stream->GetLong(CComBSTR(L"KMDS.MetaData.BitsPerSample"), &facts.bitsPerSample);
+        break;
+    }
+    return facts;
+}

@@ -1,0 +1,88 @@
+// The program behind ./transcode.
+#include "Support/MediaGraph.h"
+
+#include <sys/stat.h>
+
+namespace
+{
+class CommandLine : public testing::Test
+{
+protected:
+    // What it prints, and its status. Names are those of the folder.
+    std::string Run(const std::string& arguments, const std::string& environment = "")
+    {
+        const auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../transcode";
+        return RunTool("(cd '" + folder.Path("") + "'; " + environment + " '" + program.string() + "' " + arguments +
+                       "; echo status $?)");
+    }
+    const MediaFolder folder;
+};
+constexpr char Success[] = "status 0\n";
+
+TEST_F(CommandLine, KeepsTheSoundOfTheSourceUnlessItIsSet)
+{
+    folder.Make("fine.flac", "-f lavfi -i anoisesrc=d=0.2:r=96000 -sample_fmt s32");
+    folder.Make("speech.wav", "-f lavfi -i sine=d=0.2:r=16000");
+    folder.Make("surround.ac3", "-f lavfi -i sine=d=0.2:r=48000 -ac 4");
+    const struct
+    {
+        const char *arguments, *target, *format; // rate, channels, and depth or bitrate
+    } cases[] = {
+        {"fine.flac", "a.flac", "96000,1,24"},
+        {"--set KMT.AudioProperty.BitsPerSample=16 --set KMT.AudioProperty.Channels=2 fine.flac", "b.flac",
+         "96000,2,16"},
+        {"fine.flac", "a.mp3", "48000,1,128000"},
+        {"speech.wav", "a.wav", "22050,1,352800"},
+        {"speech.wav", "b.mp3", "16000,1,32000"},
+        {"--set KMT.AudioProperty.Bitrate=192000 speech.wav", "c.mp3", "32000,1,192000"},
+        {"surround.ac3", "a.ogg", "48000,4,256000"},
+        {"surround.ac3", "c.flac", "48000,2,16"},
+    };
+    for (const auto& row : cases)
+    {
+        const std::string target = row.target, last = target.ends_with("flac") ? "bits_per_raw_sample" : "bit_rate";
+        EXPECT_EQ(Run(row.arguments + (" " + target)), Success);
+        EXPECT_EQ(AskAbout(folder.Path(target), "stream=sample_rate,channels," + last), row.format) << target;
+    }
+    EXPECT_TRUE(DecodeSound(folder.Path("a.flac"), "s32le") == DecodeSound(folder.Path("fine.flac"), "s32le"));
+}
+
+TEST_F(CommandLine, SetsTheEffortOfTheMp3Encoder)
+{
+    folder.Make("a.wav", "-f lavfi -i anoisesrc=d=0.5");
+    const auto encode = [&](const std::string& quality) {
+        EXPECT_EQ(Run("--set KMT.AudioProperty.Quality=" + quality + " a.wav a.mp3"), Success);
+        return DecodeSound(folder.Path("a.mp3"));
+    };
+    const std::string usual = encode("1");
+    EXPECT_TRUE(encode("0") == usual);
+    EXPECT_FALSE(encode("0.05") == usual);
+}
+
+TEST_F(CommandLine, SaysWhatIsWrong)
+{
+    folder.Make("a.mp4", "-f lavfi -i testsrc2=s=64x48:d=1 -f lavfi -i sine=d=1");
+    ASSERT_EQ(mkfifo(folder.Path("pipe.mp4").c_str(), 0600), 0);
+    const struct
+    {
+        const char *arguments, *text;
+        int status = 1;
+        const char* environment = "";
+    } cases[] = {
+        {"--help", "extensions of OUTPUT: wav, mp3, m4a, flac", 0},
+        {"a.mp4 b.aac", "b.aac: no format for this extension"},
+        {"--set KMT.AudioProperty.SampleRate=1 a.mp4 b.mp3", "SampleRate=1: not possible"},
+        {"--range 5- a.mp4 b.wav", "a.mp4: the range begins at 5 s, but the source ends at 1"},
+        {"--range 5-6 a.mp4 b.mp4", "a.mp4: the range begins at 5 s, but the source ends at 1"},
+        {"a.mp4 pipe.mp4", "pipe.mp4: the target can't be written"},
+        {"--set KMT.VideoProperty.BitrateMode=BitrateMode.Average --set KMT.GeneralProperty.EncodingPass=2 a.mp4 b.mp4",
+         "(TMPDIR)", 1, "TMPDIR=missing"},
+    };
+    for (const auto& row : cases)
+    {
+        const std::string text = Run(row.arguments, row.environment);
+        EXPECT_NE(text.find(row.text), text.npos) << text;
+        EXPECT_TRUE(text.ends_with("status " + std::to_string(row.status) + "\n")) << text;
+    }
+}
+} // namespace
