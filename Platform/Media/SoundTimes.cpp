@@ -35,9 +35,9 @@ bool KeepsRising(const std::vector<REFERENCE_TIME>& slips)
 
 bool KeepsFalling(const std::vector<REFERENCE_TIME>& slips)
 {
-    const auto middle = slips.begin() + std::ssize(slips) / 2;
-    return slips.size() > 1 &&
-           *std::max_element(middle, slips.end()) < *std::max_element(slips.begin(), middle) - LargestSlip / 2;
+    const std::ptrdiff_t quarter = (std::ssize(slips) + 3) / 4;
+    const REFERENCE_TIME first = *std::max_element(slips.begin(), slips.begin() + quarter);
+    return *std::max_element(slips.end() - quarter, slips.end()) < first - LargestSlip / 2;
 }
 } // namespace
 

@@ -182,6 +182,9 @@ TEST_F(UntidySources, HaveTheSoundOfAFilmGoByTimesOnlyWhereTheyStep)
             ToFilm(folder.Make("source.mkv", "-i '" + film + "' -c copy -bsf:a 'setts=ts=" + row.times + "'"));
         EXPECT_NEAR(SecondsOfSound(target), 3 + row.shift, 0.09);
         EXPECT_NEAR(Film(target).beeps[1].at(0), 1.6 + row.shift, 0.03);
+        const Film mpeg(Convert(folder.Path("source.mkv"), KMT_PROFILETYPE_VIDEO_MPEG));
+        ASSERT_EQ(mpeg.beeps.size(), 1u);
+        EXPECT_NEAR(mpeg.beeps.begin()->second.at(0) - mpeg.Flashes().at(0), row.shift, 0.05);
     }
 }
 

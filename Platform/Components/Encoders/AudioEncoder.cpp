@@ -3,6 +3,7 @@
 #include "Media/ConnectedInputs.h"
 #include "Media/FileMuxer.h"
 #include "Media/SoundEncoder.h"
+#include "Media/SoundTimes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -155,11 +156,14 @@ protected:
     {
         if (m_isAlone) // the samples follow each other, whatever their times say
             unit.frame->pts = AV_NOPTS_VALUE;
-        const HRESULT hr = m_encoder.Put(unit.frame.get(), unit.timeBase);
-        return SUCCEEDED(hr) ? GiveReady() : hr;
+        m_times.Put(std::move(unit));
+        return EncodeTimed();
     }
     HRESULT OnInputEnd(int) override
     {
+        m_times.End();
+        if (const HRESULT hr = EncodeTimed(); hr != S_OK)
+            return hr;
         const HRESULT hr = m_encoder.Put(nullptr, MediaTimeBase);
         return SUCCEEDED(hr) ? GiveReady() : hr;
     }
@@ -168,6 +172,7 @@ protected:
     {
         m_muxer.Close();
         m_encoder.Close();
+        m_times = {};
     }
 
 private:
@@ -222,6 +227,17 @@ private:
                              layout.order == AV_CHANNEL_ORDER_NATIVE ? layout.u.mask : 0},
                             bits);
     }
+    HRESULT EncodeTimed()
+    {
+        HRESULT hr = S_OK;
+        for (MediaUnit unit; hr == S_OK && m_times.Take(&unit);)
+        {
+            hr = m_encoder.Put(unit.frame.get(), unit.timeBase);
+            if (SUCCEEDED(hr))
+                hr = GiveReady();
+        }
+        return hr;
+    }
     HRESULT GiveReady()
     {
         PacketPtr packet;
@@ -240,6 +256,7 @@ private:
     std::vector<MediaStream> m_outputs; // empty: to be made anew
     CMediaType m_source;
     bool m_isAlone = false;
+    SoundTimes m_times;
     SoundEncoder m_encoder;
     FileMuxer m_muxer;
 };
