@@ -194,6 +194,14 @@ struct IKMTranscoderOptionSetOutputFileName : IUnknown
     virtual HRESULT SetOutputFileName(BSTR name, VARIANT_BOOL appendExtension) = 0;
 };
 
+// The target in place of a file, for sound and films alike.
+// - The file begins where the stream stands when the first job after SetOutputStream starts, and each later job begins
+// it
+//   anew there. The bytes in front of it are never read or written.
+// - The stream ends with the file, and stands there after a finished job. The job fails with KMT_Error_NotValidTarget
+//   where that can't be: older content is longer and SetSize fails, or an earlier job has written and Seek fails.
+// - Write may take a part of the bytes; taking none means that the stream is full.
+// - Without Seek, headers don't tell the length. Tags need Read, Seek and SetSize; the job finishes without them.
 struct IKMTranscoderOptionSetOutputStream : IUnknown
 {
     static constexpr IID iid = "{7A0386FA-008A-4F0D-964C-F9E735DA0C5A}"_guid;
@@ -490,7 +498,9 @@ struct IKMTCallbackAudioCdRipError : IUnknown
 struct IKMTCallbackTargetFileError : IUnknown
 {
     static constexpr IID iid = "{9CDEC3A6-A68D-4496-8C67-2FC0F4FAAD24}"_guid;
-    // The new path is used when the action asks for another name.
+    // The new path is used when the action asks for another name. The file splitter asks for each part and differs:
+    // 1 and 2 end the job as Failed (2 with KMT_Error_NotValidTarget) and leave all files as they were, 5 takes the new
+    // path if there is one, and every other answer, 0 too, writes over the part.
     virtual HRESULT OnTargetFileError(KMT_Error code, BSTR text, BSTR targetPath, LONG* pAction, BSTR* pNewPath) = 0;
 };
 
