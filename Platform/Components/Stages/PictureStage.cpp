@@ -79,7 +79,6 @@ HRESULT PictureStage::GiveReady()
     HRESULT taken = S_OK;
     while ((taken = m_chain->Take(&picture)) == S_OK)
     {
-        OnPicture(*picture);
         const HRESULT hr = Deliver(std::move(picture), m_chain->TimeBase());
         if (hr != S_OK)
             return hr;

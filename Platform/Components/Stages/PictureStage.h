@@ -17,7 +17,6 @@ protected:
     virtual void AddSteps(const PictureFormat& source, PictureSteps& steps) = 0;
     virtual void AddDetails(const PictureFormat& result, REFERENCE_TIME start, PictureSteps& steps) {}
     virtual std::vector<AVPixelFormat> GetPixelFormats() { return {AV_PIX_FMT_YUV420P}; } // best first
-    virtual void OnPicture(AVFrame& picture) {}                                           // on its way out
 
     // For every setting.
     template <class Function> HRESULT Change(const Function& change)

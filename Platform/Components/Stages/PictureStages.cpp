@@ -337,87 +337,6 @@ private:
     SubtitleFont m_font;
 };
 
-// Looks at the pictures as they pass.
-class VideoAnalyzer : public With<PictureStage, IKMVideoAnalysisResults>
-{
-public:
-    VideoAnalyzer(IUnknown* outer, HRESULT*) : With(L"Video Analyzer", outer, CLSID_VideoAnalyzer) {}
-    HRESULT GetResults(VideoAnalysisResults* results) override
-    {
-        if (!results)
-            return E_POINTER;
-        if (results->cbSize != sizeof(VideoAnalysisResults))
-            return E_INVALIDARG;
-        const CAutoLock lock(&m_settingsLock);
-        *results = m_results;
-        results->cbSize = sizeof(VideoAnalysisResults);
-        return S_OK;
-    }
-
-protected:
-    void AddSteps(const PictureFormat&, PictureSteps&) override {}
-    // The black bars are those that every picture has; round=2 keeps whole colour samples.
-    void AddDetails(const PictureFormat& result, REFERENCE_TIME, PictureSteps& steps) override
-    {
-        steps.more = "idet=half_life=0,cropdetect=limit=24:round=2:reset=0:skip=0";
-        m_count = 0;
-        m_results = {};
-        m_results.AvgTimePerFrame =
-            result.frameRate.num > 0 ? av_rescale(MediaTimeBase.den, result.frameRate.den, result.frameRate.num) : 0;
-        m_results.Width = result.width;
-        m_results.Height = result.height;
-    }
-    void OnPicture(AVFrame& picture) override
-    {
-        if (m_count >= Enough)
-            return;
-        const auto get = [&](const char* key) {
-            const AVDictionaryEntry* const entry = av_dict_get(picture.metadata, key, nullptr, 0);
-            return entry ? std::atof(entry->value) : 0;
-        };
-        const double top = get("lavfi.idet.multiple.tff"), bottom = get("lavfi.idet.multiple.bff"),
-                     progressive = get("lavfi.idet.multiple.progressive");
-        {
-            const CAutoLock lock(&m_settingsLock);
-            // Telecined films repeat the one field in a picture of five and the other one in the next. Fields have an
-            // order: what seems to have both is only a fine pattern.
-            const double often = 0.1 * (m_count + 1);
-            const bool hasOrder = std::max(top, bottom) > 9 * std::min(top, bottom) && top + bottom > progressive;
-            const bool isTelecined =
-                get("lavfi.idet.repeated.top") > often && get("lavfi.idet.repeated.bottom") > often;
-            m_results.Telecined = isTelecined;
-            m_results.Interlaced = hasOrder && !isTelecined;
-            m_results.TopFieldFirst = (hasOrder || isTelecined) && top > bottom;
-            const auto width = static_cast<LONG>(get("lavfi.cropdetect.w")),
-                       height = static_cast<LONG>(get("lavfi.cropdetect.h")),
-                       x = static_cast<LONG>(get("lavfi.cropdetect.x")),
-                       y = static_cast<LONG>(get("lavfi.cropdetect.y"));
-            if (width > 0 && height > 0) // nothing but black has no bars
-            {
-                m_results.CropLeft = x;
-                m_results.CropTop = y;
-                m_results.CropRight = m_results.Width - x - width;
-                m_results.CropBottom = m_results.Height - y - height;
-            }
-        }
-        if (++m_count == Enough)
-            NotifyEvent(EC_ANALYSIS_COMPLETE, 0, 0);
-    }
-    HRESULT OnInputEnd(int input) override
-    {
-        const HRESULT hr = PictureStage::OnInputEnd(input);
-        if (m_count < Enough)
-            NotifyEvent(EC_ANALYSIS_COMPLETE, 0, 0);
-        return hr;
-    }
-
-private:
-    static constexpr int Enough = 250;
-
-    int m_count = 0; // pictures seen
-    VideoAnalysisResults m_results{};
-};
-
 const ClassRegistration registration(std::vector<ClassEntry>{
     {KavoDigital::CLSID_KavoDigital_MediaTypeAdjustment, CreateComponent<MediaTypeAdjustment>,
      L"Media Type Adjustment"},
@@ -427,7 +346,6 @@ const ClassRegistration registration(std::vector<ClassEntry>{
     {CLSID_KaResize, CreateComponent<Resizer>, L"Kavo Resize"},
     {CLSID_KaVideoProc, CreateComponent<VideoProcessor>, L"KavoVideoProc"},
     {CLSID_WatermarkFilter, CreateComponent<Watermark>, L"Watermark"},
-    {CLSID_KaSubtitle, CreateComponent<SubtitleStage>, L"Kavo Subtitle"},
-    {CLSID_VideoAnalyzer, CreateComponent<VideoAnalyzer>, L"Video Analyzer"}});
+    {CLSID_KaSubtitle, CreateComponent<SubtitleStage>, L"Kavo Subtitle"}});
 } // namespace
 } // namespace Media
