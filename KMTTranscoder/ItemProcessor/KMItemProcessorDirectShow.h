@@ -60,6 +60,7 @@ protected:
                              PinList& audioPinList, PinList& subpicturePinList);
     bool IsProfileType(const wchar_t* wszProfileType) const;
     void LogGraph(const std::source_location& caller = std::source_location::current());
+    HRESULT RunFrom(LONGLONG position); // in the stopped graph
 
     CComPtr<IGraphBuilder> m_pGraphBuilder;
     CComPtr<IBaseFilter> m_pFileWriter; // the sink
@@ -81,7 +82,6 @@ private:
     HRESULT PrepareFirstAacPass();
     HRESULT PrepareLastAacPass();
     HRESULT PrepareKavoDigitalSecondPass();
-    HRESULT RunFrom(LONGLONG position); // in the stopped graph
     HRESULT SetAudioEncoderPass(LONG pass);
     HRESULT CheckTempFolder();
     HRESULT SeekToRange();

@@ -73,6 +73,15 @@ CKMItemProcessorFile::CKMItemProcessorFile(CTranscoderProgress* pProgress,
 {
 }
 
+HRESULT GetSourceFileInfo(const std::wstring& strUri, IKMRTTObjectInfo** ppObjectInfo)
+{
+    const auto uri = CKMFUri::Create(strUri.c_str());
+    if (!uri || (uri->m_bLocalFile && !PathFileExistsW(uri->m_strLocalPath.c_str())))
+        return E_FAIL;
+    const std::wstring mediaType = CObjectMediaType::FromUri(strUri.c_str()).Serialize();
+    return CreateObjectInfoFromSource(strUri.c_str(), nullptr, nullptr, mediaType.c_str(), 0, ppObjectInfo);
+}
+
 HRESULT CKMItemProcessorFile::OnCreateCustomGraph()
 {
     if (m_strSourceUri.empty())
@@ -81,13 +90,8 @@ HRESULT CKMItemProcessorFile::OnCreateCustomGraph()
         m_pProgress->SetErrorCode(KMT_Error_CannotUseSource);
         return hr;
     };
-    const auto uri = CKMFUri::Create(m_strSourceUri.c_str());
-    if (!uri || (uri->m_bLocalFile && !PathFileExistsW(uri->m_strLocalPath.c_str())))
-        return cannotUseSource(E_FAIL);
     CComPtr<IKMRTTObjectInfo> pObjectInfo;
-    const std::wstring mediaType = CObjectMediaType::FromUri(m_strSourceUri.c_str()).Serialize();
-    if (FAILED(
-            CreateObjectInfoFromSource(m_strSourceUri.c_str(), nullptr, nullptr, mediaType.c_str(), 0, &pObjectInfo)))
+    if (FAILED(GetSourceFileInfo(m_strSourceUri, &pObjectInfo)))
         return cannotUseSource(E_FAIL);
 
     CComPtr<IKMTranscoderOptions> pOptions;

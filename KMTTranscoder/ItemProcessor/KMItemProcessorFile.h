@@ -4,6 +4,9 @@
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDirectShow.h"
 #include "KMTTranscoder/ItemProcessor/TargetStreams.h"
 
+// Fails for a local file that isn't there.
+HRESULT GetSourceFileInfo(const std::wstring& strUri, IKMRTTObjectInfo** ppObjectInfo);
+
 class CKMItemProcessorFile : public CKMItemProcessorDirectShow
 {
 public:

@@ -8,7 +8,8 @@ HRESULT CTranscoderGraphJob::BeginTranscode(bool* bSkipThisJob,
                                             const wchar_t* createGraphText, const std::source_location& caller)
 {
     const HRESULT hr = Guarded([&] {
-        KM_TRY(m_pExistingTargets->ResolveExistingTarget(m_target.m_strPath, bSkipThisJob, m_pProgress));
+        if (m_pExistingTargets)
+            KM_TRY(m_pExistingTargets->ResolveExistingTarget(m_target.m_strPath, bSkipThisJob, m_pProgress));
         if (*bSkipThisJob)
             return S_OK;
         if (const HRESULT hrTarget = m_target.Prepare(); FAILED(hrTarget))
@@ -61,6 +62,7 @@ HRESULT CTranscoderGraphJob::DeleteGraph()
         return E_POINTER;
     KM_CHECK_CALL(pItemProcessor->StopGraph());
     KM_CHECK_CALL(pItemProcessor->DeleteGraph());
+    OnGraphDeleted(*pItemProcessor);
     return S_OK;
 }
 
@@ -76,7 +78,8 @@ HRESULT CTranscoderGraphJob::OnFinishTranscode()
         const HRESULT hrTarget = KM_CALL(m_target.Keep());
         if (SUCCEEDED(hrTarget))
         {
-            m_pExistingTargets->Protect(m_target.m_strPath);
+            if (m_pExistingTargets)
+                m_pExistingTargets->Protect(m_target.m_strPath);
             return hr;
         }
         m_pProgress->SetErrorCode(KMT_Error_NotValidTarget);

@@ -30,7 +30,7 @@ public:
 class CTranscoderGraphJob : public CTranscoderJob
 {
 public:
-    // An empty path: the job writes no file.
+    // An empty path: the job writes no file. A kind of job that never does has no existing targets either.
     CTranscoderGraphJob(CTranscoderProgress* pProgress, std::wstring strTargetPath,
                         std::shared_ptr<CExistingTargets> pExistingTargets)
         : CTranscoderJob(pProgress), m_target(std::move(strTargetPath)), m_pExistingTargets(std::move(pExistingTargets))
@@ -47,6 +47,8 @@ protected:
     HRESULT BeginTranscode(bool* bSkipThisJob, const std::function<ProcessorPtr(const wchar_t* path)>& makeProcessor,
                            const wchar_t* createGraphText,
                            const std::source_location& caller = std::source_location::current());
+    // For what the processor has found out.
+    virtual void OnGraphDeleted(CKMItemProcessorDirectShow& processor) {}
 
 private:
     HRESULT RunGraph(IKMTranscoderController* pTranscoderController);

@@ -1,9 +1,8 @@
 // Puts a decoder behind every pin of the source; sound that passes through stays as it is.
 #include "Helper/Decoding.h"
-#include "Helper/FilterBlocker.h"
 #include "KMTTranscoder/GraphBuilders/GraphFactories.h"
+#include "KMTTranscoder/GraphBuilders/Transform/PinDecoder.h"
 #include "Runtime/KMRuntimeLogger.h"
-#include "Runtime/ObjectMediaType.h"
 
 namespace
 {
@@ -29,25 +28,10 @@ HRESULT CKMTTransformGraphFactoryDecode::CreateTransformGraph(IKMTranscoderOptio
         KM_CHECK_POINTER(pObjectInfo);
         KM_CHECK_POINTER(pGraph);
 
-        CComPtr<CKMDirectShowFilterBlocker> pBlocker;
-        KM_CHECK_CALL(CKMDirectShowFilterBlocker::CreateFilterBlocker(&pBlocker));
-        KM_CHECK_CALL(pBlocker->AttachToGraph(pGraph));
-
-        CComBSTR bstrMediaType;
-        CObjectMediaType mediaType;
-        pObjectInfo->get_MediaType(&bstrMediaType);
-        mediaType.Deserialize(bstrMediaType);
-
+        CPinDecoder decoder;
         PinList decodedVideo, decodedAudio;
-        for (const CComPtr<IPin>& pSourcePin : videoPinList)
-        {
-            const KavoDecoderFlags nFlags = (mediaType.IsContainerAVI() ? EKVD_TryAviDecompressor : 0) |
-                                            (mediaType.IsContainerMP4() ? EKVD_TryQuickTimeDecoder : 0);
-            CComPtr<IPin> pOutPin;
-            KM_CHECK_CALL(DirectShowHelper::DecodeVideo(pGraph, nFlags, pSourcePin, NULL, &pOutPin, NULL));
-            if (pOutPin)
-                decodedVideo.push_back(pOutPin);
-        }
+        KM_TRY(decoder.Attach(pGraph, pObjectInfo));
+        KM_TRY(decoder.DecodeVideo(videoPinList, decodedVideo));
         for (size_t i = 0; i < audioPinList.size(); ++i)
         {
             IPin* pSourcePin = audioPinList[i];
@@ -59,7 +43,7 @@ HRESULT CKMTTransformGraphFactoryDecode::CreateTransformGraph(IKMTranscoderOptio
                 continue;
             }
             const KavoDecoderFlags nFlags = EKAD_NoSoundProcessor | EKAD_ForceAbortOnMissingDecoderFallback |
-                                            (mediaType.IsContainerMP4() ? EKAD_TryQuickTimeDecoder : 0);
+                                            (decoder.m_mediaType.IsContainerMP4() ? EKAD_TryQuickTimeDecoder : 0);
             CComPtr<IPin> pOutPin;
             KM_CHECK_CALL(DirectShowHelper::DecodeAudio(pGraph, nFlags, pSourcePin, &pOutPin));
             if (pOutPin)

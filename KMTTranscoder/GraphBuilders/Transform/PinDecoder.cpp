@@ -1,0 +1,34 @@
+#include "KMTTranscoder/GraphBuilders/Transform/PinDecoder.h"
+
+#include "Helper/Decoding.h"
+#include "Runtime/KMRuntimeLogger.h"
+
+HRESULT CPinDecoder::Attach(IGraphBuilder* pGraph, IKMRTTObjectInfo* pObjectInfo)
+{
+    KM_CHECK_POINTER(pGraph);
+    KM_CHECK_POINTER(pObjectInfo);
+    CComPtr<CKMDirectShowFilterBlocker>& pBlocker = m_pBlocker;
+    KM_CHECK_CALL(CKMDirectShowFilterBlocker::CreateFilterBlocker(&pBlocker));
+    KM_CHECK_CALL(pBlocker->AttachToGraph(pGraph));
+    m_pGraph = pGraph;
+
+    CComBSTR bstrMediaType;
+    pObjectInfo->get_MediaType(&bstrMediaType);
+    m_mediaType.Deserialize(bstrMediaType);
+    return S_OK;
+}
+
+HRESULT CPinDecoder::DecodeVideo(const PinList& videoPinList, PinList& decodedPinList)
+{
+    IGraphBuilder* const pGraph = m_pGraph;
+    const KavoDecoderFlags nFlags = (m_mediaType.IsContainerAVI() ? EKVD_TryAviDecompressor : 0) |
+                                    (m_mediaType.IsContainerMP4() ? EKVD_TryQuickTimeDecoder : 0);
+    for (const CComPtr<IPin>& pSourcePin : videoPinList)
+    {
+        CComPtr<IPin> pOutPin;
+        KM_CHECK_CALL(DirectShowHelper::DecodeVideo(pGraph, nFlags, pSourcePin, NULL, &pOutPin, NULL));
+        if (pOutPin)
+            decodedPinList.push_back(pOutPin);
+    }
+    return S_OK;
+}

@@ -1,0 +1,20 @@
+// Decodes the pins of one source. For as long as it lives, automatic connections skip the blocked filters.
+#pragma once
+
+#include "Helper/FilterBlocker.h"
+#include "KMTTranscoder/GraphBuilders/GraphFactories.h"
+#include "Runtime/ObjectMediaType.h"
+
+class CPinDecoder
+{
+public:
+    HRESULT Attach(IGraphBuilder* pGraph, IKMRTTObjectInfo* pObjectInfo);
+    // Appends the decoded pins in their order; ends at the first failure.
+    HRESULT DecodeVideo(const PinList& videoPinList, PinList& decodedPinList);
+
+    CObjectMediaType m_mediaType; // of the source
+
+private:
+    CComPtr<IGraphBuilder> m_pGraph;
+    CComPtr<CKMDirectShowFilterBlocker> m_pBlocker;
+};
