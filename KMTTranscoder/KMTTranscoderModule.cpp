@@ -1,6 +1,7 @@
 // The library as a server of COM classes: its module object, the map of its classes, its exports and registration.
 #include "KMTTranscoder/KMTTranscoderModule.h"
 #include "Interfaces/KMTProfileHelpers.h"
+#include "Interfaces/KMTSystem.h"
 #include "Interfaces/KMTTransportStream.h"
 #include "KMTTranscoder/ObjectMap.h"
 #include "Runtime/DllHost.h"
@@ -51,9 +52,6 @@ constexpr wchar_t classScript[] =
 
 // Classes that are also made in the DLL host.
 constexpr CLSID sessionFactory = "{BDB77E7A-D94E-4CCC-9B73-F7DBB4FFED97}"_guid;
-constexpr CLSID generalHwaEnumerator = "{9C5ADF91-93FD-68C9-7CE6-5901EB3900CD}"_guid;
-constexpr CLSID hwaEnumerator = "{1CA47080-CF32-4312-A36A-8070A61072E0}"_guid;
-constexpr CLSID hwaEnumeratorEx = "{C761C2BE-2EF6-4E52-B2CB-60E392E09444}"_guid;
 constexpr CLSID transcoderManager = "{75B9BD92-280E-4B7F-9DB2-70AF704A7A14}"_guid;
 
 struct ClassRow
@@ -88,17 +86,18 @@ const ClassRow classes[] = {
     InProcess(sessionFactory, CreateKMTTranscoderDirectShowDefaultSessionFactory,
               L"KMTTranscode0DirectShowDefaultSessionFactoryInProc Class"),
     InHost<sessionFactory>("{17B73C5A-5613-4546-BAF0-9725FE79A79C}"_guid),
-    InProcess("{7CC97DF5-A275-4B1D-9ED3-570DB584E712}"_guid, CreateKMTKDSystemEnumeratorHelper,
+    InProcess(CLSID_KMTKDSystemEnumeratorHelper, CreateKMTKDSystemEnumeratorHelper,
               L"KMTKDSystemEnumeratorHelper Class"),
-    InProcess("{1F8E22BC-4D11-49A0-AE68-42B184D4E50B}"_guid, CreateKMCheckGPUCapabilityAISR,
-              L"KMCheckGPUCapabilityAISR Class"),
-    InProcess(generalHwaEnumerator, CreateKMGeneralHWAEnumerator, L"KMGeneralHWAEnumerator Class"),
-    InHost<generalHwaEnumerator>("{36322333-0F94-18C7-E0CB-11F53FEF620D}"_guid),
-    InProcess(hwaEnumerator, CreateKMHardwareAccelerationEnumerator, L"KMHardwareAccelerationEnumerator Class"),
-    InHost<hwaEnumerator>("{4CFCB89E-90AF-4BD4-AF80-5AA89928B95C}"_guid),
-    InProcess(hwaEnumeratorEx, CreateKMHardwareAccelerationEnumeratorEx, L"KMHardwareAccelerationEnumeratorEx Class"),
-    InHost<hwaEnumeratorEx>("{9A339F49-2B0B-44B4-8CAA-7ABF14E27A12}"_guid),
-    InProcess("{C8B83826-567E-430F-98BC-23649C75A63C}"_guid, CreateKMLanguageEnumerator, L"KMLanguageEnumerator Class"),
+    InProcess(CLSID_KMCheckGPUCapabilityAISR, CreateKMCheckGPUCapabilityAISR, L"KMCheckGPUCapabilityAISR Class"),
+    InProcess(CLSID_KMGeneralHWAEnumerator, CreateKMGeneralHWAEnumerator, L"KMGeneralHWAEnumerator Class"),
+    InHost<CLSID_KMGeneralHWAEnumerator>(CLSID_KMGeneralHWAEnumerator_OutOfProcess),
+    InProcess(CLSID_KMHardwareAccelerationEnumerator, CreateKMHardwareAccelerationEnumerator,
+              L"KMHardwareAccelerationEnumerator Class"),
+    InHost<CLSID_KMHardwareAccelerationEnumerator>(CLSID_KMHardwareAccelerationEnumerator_OutOfProcess),
+    InProcess(CLSID_KMHardwareAccelerationEnumeratorEx, CreateKMHardwareAccelerationEnumeratorEx,
+              L"KMHardwareAccelerationEnumeratorEx Class"),
+    InHost<CLSID_KMHardwareAccelerationEnumeratorEx>(CLSID_KMHardwareAccelerationEnumeratorEx_OutOfProcess),
+    InProcess(CLSID_KMLanguageEnumerator, CreateKMLanguageEnumerator, L"KMLanguageEnumerator Class"),
     InProcess(CLSID_KMTProfileHelperFactory, CreateKMTProfileHelperFactory, L"KMTProfileHelperFactory Class"),
     InProcess("{D5E1B5DD-FD6F-4011-8496-9EA7BC035883}"_guid, CreateKMProfileFactoryGeneric,
               L"KMProfileFactoryGeneric Class"),

@@ -1,5 +1,6 @@
 // The engine's entry: offers the kinds of transcoders and makes them. It keeps none of them.
 #include "KMTTranscoder/ObjectMap.h"
+#include "KMTTranscoder/System/Localization/Dictionaries.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderKinds.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/WatchedVariable.h"
@@ -49,11 +50,14 @@ HRESULT CKMTranscoderManager::RegisterTranscoders()
     return S_OK;
 }
 
-// The engine has no localized texts yet.
-HRESULT CKMTranscoderManager::SetLanguage(USHORT)
+// A language without texts is no failure.
+HRESULT CKMTranscoderManager::SetLanguage(USHORT language)
+try
 {
+    SetLocalizationLanguage(CLanguage(language));
     return S_OK;
 }
+KM_END_METHOD
 
 HRESULT CKMTranscoderManager::GetTranscoderCount(LONG* pCount)
 {

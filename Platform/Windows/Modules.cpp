@@ -4,6 +4,7 @@
 #include "Paths.h"
 
 #include <BuiltInModules.h>
+#include <winver.h>
 
 #include <algorithm>
 #include <dlfcn.h>
@@ -93,18 +94,29 @@ std::wstring FolderOf(const std::wstring& path)
     return path.substr(0, path.rfind(L'/') + 1);
 }
 
+std::wstring WithNativeSeparators(std::wstring path)
+{
+    std::ranges::replace(path, L'\\', L'/');
+    return path;
+}
+
+// By its full name, else by its file name. The caller holds the lock.
+HMODULE FindTestModule(const std::wstring& name)
+{
+    const HMODULE module = FindRegistered(Tables().test, name);
+    return module ? module : FindRegistered(Tables().test, FileNameOf(name));
+}
+
 HMODULE OpenFile(const std::wstring& name, const std::wstring& extraFolder)
 {
-    std::wstring path = name;
-    for (wchar_t& c : path)
-        c = c == '\\' ? '/' : c;
+    const std::wstring path = WithNativeSeparators(name);
     std::vector<std::wstring> candidates{path};
     if (path.find(L'/') == path.npos)
     {
         // A bare name isn't looked for in the working folder.
         candidates = {FolderOf(ExecutablePath()) + path};
         if (!extraFolder.empty())
-            candidates.push_back(extraFolder + L"/" + path);
+            candidates.push_back(WithNativeSeparators(extraFolder) + L"/" + path);
     }
     for (const std::wstring& candidate : candidates)
     {
@@ -154,9 +166,8 @@ HMODULE LoadLibraryW(LPCWSTR name)
     bool isOff;
     {
         const std::lock_guard lock(tables.mutex);
-        for (const std::wstring& wanted : {std::wstring(name), fileName})
-            if (const HMODULE module = FindRegistered(tables.test, wanted))
-                return module;
+        if (const HMODULE module = FindTestModule(name))
+            return module;
         isOff = std::ranges::any_of(tables.switchedOff, [&](const auto& off) { return IsSameName(off, fileName); });
         extraFolder = tables.extraFolder;
     }
@@ -370,23 +381,49 @@ DWORD SizeofResource(HMODULE module, HRSRC resource)
     return resource ? static_cast<DWORD>(resource->size) : 0;
 }
 
-// Libraries here carry no version resource.
+// -------------------------------------------------------------------------------------------------------- versions
+// Real libraries carry no version resource. That of a test's module is the root block alone.
+static uint64_t FindProductVersion(LPCWSTR path)
+{
+    const std::lock_guard lock(Tables().mutex);
+    const HMODULE module = path ? FindTestModule(path) : nullptr;
+    const uint64_t version = module ? module->builtIn.productVersion : 0;
+    if (!version)
+        SetLastError(ERROR_RESOURCE_DATA_NOT_FOUND);
+    return version;
+}
+
 DWORD GetFileVersionInfoSizeW(LPCWSTR path, DWORD* handle)
 {
     if (handle)
         *handle = 0;
-    SetLastError(ERROR_RESOURCE_DATA_NOT_FOUND);
-    return 0;
+    return FindProductVersion(path) ? sizeof(VS_FIXEDFILEINFO) : 0;
 }
 
 BOOL GetFileVersionInfoW(LPCWSTR path, DWORD handle, DWORD size, void* data)
 {
-    SetLastError(ERROR_RESOURCE_DATA_NOT_FOUND);
-    return FALSE;
+    const uint64_t version = FindProductVersion(path);
+    if (!version)
+        return FALSE;
+    if (!data || size < sizeof(VS_FIXEDFILEINFO))
+    {
+        SetLastError(ERROR_INSUFFICIENT_BUFFER);
+        return FALSE;
+    }
+    const VS_FIXEDFILEINFO info{.dwProductVersionMS = static_cast<DWORD>(version >> 32),
+                                .dwProductVersionLS = static_cast<DWORD>(version)};
+    memcpy(data, &info, sizeof(info));
+    return TRUE;
 }
 
 BOOL VerQueryValueW(const void* data, LPCWSTR name, void** value, UINT* size)
 {
-    SetLastError(ERROR_RESOURCE_DATA_NOT_FOUND);
-    return FALSE;
+    if (!data || !name || !value || !size || std::wstring_view(name) != L"\\")
+    {
+        SetLastError(ERROR_RESOURCE_DATA_NOT_FOUND);
+        return FALSE;
+    }
+    *value = const_cast<void*>(data);
+    *size = sizeof(VS_FIXEDFILEINFO);
+    return TRUE;
 }

@@ -19,6 +19,7 @@ struct BuiltInModule
     std::wstring name; // file name, case ignored, whatever folder LoadLibraryW is asked for; or a test's full name
     std::vector<ModuleExport> exports;
     std::function<bool()> isPresent; // for what depends on the system; empty: always
+    uint64_t productVersion = 0;     // four numbers of 16 bits, the first on top; 0: it has no version resource
 };
 
 // LoadLibraryW looks for modules of tests first, then for real files, then for built-in modules.

@@ -11,10 +11,11 @@ struct PlatformSettings
     OSVERSIONINFOEXW version{sizeof(OSVERSIONINFOEXW), 6, 1, 7601, 2, {}, 0, 0, 0, 1, 0};
     WORD processorArchitecture = 9; // AMD64
     bool isWow64 = false;
-    std::map<int, int> systemMetrics;   // absent: 0
-    std::wstring applicationDataFolder; // empty: the user's
-    std::wstring registryFile;          // empty: one below the user's application data
-    std::wstring language;              // as in LANG ("de_DE"); empty: that of the environment
+    std::map<int, int> systemMetrics;                    // absent: 0
+    std::wstring applicationDataFolder;                  // empty: the user's
+    std::wstring registryFile;                           // empty: one below the user's application data
+    std::wstring language;                               // as in LANG ("de_DE"); empty: that of the environment
+    std::wstring renderDeviceFolder = L"/sys/class/drm"; // where the kernel lists the graphics adapters
 };
 
 // Puts settings in force until it is destroyed:

@@ -2,8 +2,8 @@
 
 #include "KMTTranscoder/Helper/KavoDigital/KDParameters.h"
 #include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
+#include "KMTTranscoder/System/SystemInformation.h"
 
-#include <KavoServices.h>
 #include <comutils.h>
 
 namespace KDHelper
@@ -25,17 +25,10 @@ constexpr struct
 // Hands out (name, value) of all that the system tells about its hardware.
 template <class Visitor> void VisitSystemInformation(Visitor&& visit)
 {
-    CComPtr<ISystemInformation> pInformation;
-    CComPtr<IEnumSystemInformation> pEntries;
-    if (FAILED(pInformation.CoCreateInstance(CLSID_SystemInformation)) || FAILED(pInformation->GetEntries(&pEntries)) ||
-        !pEntries)
-        return;
-    ULONG fetched = 0;
-    for (KDSystemInformationEntry entry{}; pEntries->Next(1, &entry, &fetched) == S_OK; entry = {})
-    {
-        if (entry.name)
-            visit(std::wstring(entry.name), std::wstring(entry.value ? entry.value : L""));
-    }
+    SystemEntries entries;
+    ReadSystemInformation(entries);
+    for (const auto& [name, value] : entries)
+        visit(name, value);
 }
 
 void DeleteTwoPassFile(IUnknown* pObject, const char* codecKey, const char* encoderKey, unsigned stream)
