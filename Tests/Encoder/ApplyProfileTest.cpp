@@ -9,6 +9,7 @@
 #include "Tests/Support/FakeItems.h"
 #include "Tests/Support/RecordingLogger.h"
 #include "Tests/Support/TempFolder.h"
+#include "Tests/Support/FakeMachine.h"
 
 #include <ClassTable.h>
 #include <KMTProfileProperties.h>
@@ -302,40 +303,16 @@ TEST(EncoderCrop, LeavesSomethingOfThePicture)
     EXPECT_EQ(SetCroppingRectangle(job, nullptr, 0, 8, 1920, 1080), E_POINTER);
 }
 
-namespace
-{
-class Machine : public FakeObject<ISystemInformation, IEnumSystemInformation>
-{
-public:
-    HRESULT GetEntries(IEnumSystemInformation** out) override
-    {
-        return CComPtr<IEnumSystemInformation>(this).CopyTo(out);
-    }
-    HRESULT Next(ULONG, KDSystemInformationEntry* entry, ULONG* fetched) override
-    {
-        static std::pair<std::wstring, std::wstring> entries[] = {
-            {L"Kavo Digital", L"1"},
-            {L"NVIDIA CUDA", L"1, UltraHD=1"},
-            {L"nvidia cuda", L"1"},
-            {L"x NVIDIA CUDA_HEVC:0", L"FULLHD=YES"},
-            {L"NVIDIA CUDA_HEVC:1", L"UltraHD_4K=YES;UltraHD_8K=NO"},
-            {L"INTEL MSDK_HEVC:", L"UltraHD_8K=YES"},
-        };
-        if (m_next == std::size(entries))
-            return S_FALSE;
-        *entry = {entries[m_next].first.data(), entries[m_next].second.data()};
-        ++m_next;
-        return *fetched = 1, S_OK;
-    }
-
-private:
-    size_t m_next = 0;
-};
-} // namespace
-
 TEST(HardwareAcceleration, ComesFromTheSystem)
 {
-    const ClassRegistration machine({CLSID_SystemInformation, CreateComponent<Machine>, L""});
+    const FakeMachine machine({
+        {L"Kavo Digital", L"1"},
+        {L"NVIDIA CUDA", L"1, UltraHD=1"},
+        {L"nvidia cuda", L"1"},
+        {L"x NVIDIA CUDA_HEVC:0", L"FULLHD=YES"},
+        {L"NVIDIA CUDA_HEVC:1", L"UltraHD_4K=YES;UltraHD_8K=NO"},
+        {L"INTEL MSDK_HEVC:", L"UltraHD_8K=YES"},
+    });
     for (const auto& [vendor, sizes] : {std::pair(2, 3), std::pair(1, 4), std::pair(0, 4), std::pair(4, 0)})
         EXPECT_EQ(GetHevcHardwareSizeSupport(vendor), sizes) << vendor;
     std::vector<std::pair<std::wstring, std::wstring>> list;

@@ -20,7 +20,7 @@ GpuCheckLog::GpuCheckLog()
 
 void GpuCheckLog::LogFormat(int level, const wchar_t* format, ...)
 {
-    wchar_t text[1024 + 1];
+    wchar_t text[1024];
     va_list arguments;
     va_start(arguments, format);
     wvsprintfW(text, format, arguments);

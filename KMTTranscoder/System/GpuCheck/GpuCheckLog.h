@@ -26,7 +26,7 @@ public:
     {
         LogFormat(Info, format, arguments...);
     }
-    void LogFormat(int level, const wchar_t* format, ...); // longer texts than 1024 characters are cut
+    void LogFormat(int level, const wchar_t* format, ...); // cut to fit 1024 characters
     void LogFailure(HRESULT hr, const wchar_t* function,
                     const std::source_location& location = std::source_location::current());
 

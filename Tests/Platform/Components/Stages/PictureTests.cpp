@@ -1,4 +1,5 @@
 // Pictures: decoding in graphs, and the chain that all picture stages share.
+#include "Media/PictureAnalysis.h"
 #include "Media/PictureChain.h"
 #include "Support/DisplayMatrix.h"
 #include "Support/MediaGraph.h"
@@ -358,6 +359,29 @@ TEST(VideoAnalyzer, FindsFieldsAndBlackBars)
         EXPECT_EQ(results.CropBottom, 20);
         EXPECT_EQ(results.CropLeft, 0);
         EXPECT_EQ(results.CropRight, 0);
+    }
+}
+
+// Discs hold films as they were shot, and let the player repeat the fields.
+TEST(PictureAnalysis, TakesPulldownFlagsForTelecineAndTimesForARate)
+{
+    for (const bool isPulledDown : {false, true})
+    {
+        Media::PictureAnalysis analysis;
+        const FramePtr picture = Media::NewFrame();
+        picture->format = AV_PIX_FMT_GRAY8;
+        picture->width = picture->height = 32;
+        ASSERT_GE(av_frame_get_buffer(picture.get(), 0), 0);
+        std::memset(picture->data[0], 128, picture->linesize[0] * picture->height);
+        for (picture->pts = 0; picture->pts < 20; ++picture->pts)
+        {
+            picture->repeat_pict = isPulledDown && picture->pts % 2;
+            ASSERT_EQ(analysis.Put(picture.get(), {1, 20}), S_OK);
+        }
+        ASSERT_EQ(analysis.Put(nullptr, {1, 20}), S_OK);
+        EXPECT_EQ(analysis.Count(), 20);
+        EXPECT_EQ(analysis.GetResults().Telecined != 0, isPulledDown);
+        EXPECT_EQ(analysis.GetResults().AvgTimePerFrame, 500000);
     }
 }
 } // namespace
