@@ -1,0 +1,22 @@
+# What `cmake --install` puts under a prefix. The headers and the platform layer lie in folders of their own, so that
+# names like windows.h meet nobody else's. Nothing that is installed knows the prefix: it can be moved.
+include(GNUInstallDirs)
+include(CMakePackageConfigHelpers)
+set(libraries ${CMAKE_INSTALL_LIBDIR})
+set(headers ${CMAKE_INSTALL_INCLUDEDIR}/KMTTranscoder)
+
+file(RELATIVE_PATH from_programs ${CMAKE_INSTALL_FULL_BINDIR} ${CMAKE_INSTALL_FULL_LIBDIR})
+set_target_properties(transcode PROPERTIES INSTALL_RPATH "$ORIGIN/${from_programs};$ORIGIN/${from_programs}/KMTTranscoder")
+set_target_properties(KMTTranscoder PROPERTIES INSTALL_RPATH "$ORIGIN/KMTTranscoder")
+install(TARGETS transcode KMTTranscoder)
+install(TARGETS Platform LIBRARY DESTINATION ${libraries}/KMTTranscoder)
+install(DIRECTORY Interfaces/ DESTINATION ${headers})
+install(DIRECTORY Platform/include/ DESTINATION ${headers}/Platform)
+
+file(RELATIVE_PATH headers_from_libraries ${CMAKE_INSTALL_FULL_LIBDIR} ${CMAKE_INSTALL_FULL_INCLUDEDIR}/KMTTranscoder)
+configure_file(cmake/KMTTranscoderConfig.cmake.in KMTTranscoderConfig.cmake @ONLY)
+configure_file(cmake/KMTTranscoder.pc.in KMTTranscoder.pc @ONLY)
+write_basic_package_version_file(KMTTranscoderConfigVersion.cmake COMPATIBILITY SameMajorVersion)
+install(FILES ${CMAKE_BINARY_DIR}/KMTTranscoderConfig.cmake ${CMAKE_BINARY_DIR}/KMTTranscoderConfigVersion.cmake
+        DESTINATION ${libraries}/cmake/KMTTranscoder)
+install(FILES ${CMAKE_BINARY_DIR}/KMTTranscoder.pc DESTINATION ${libraries}/pkgconfig)
