@@ -3,6 +3,8 @@
 #include "Tests/Support/FakeFilters.h"
 #include "Tests/Support/RecordingLogger.h"
 
+#include <algorithm>
+
 using namespace DirectShowHelper;
 using Names = std::vector<std::wstring>;
 

@@ -5,6 +5,8 @@
 
 #include <KavoFilters.h>
 
+#include <algorithm>
+
 using namespace DirectShowHelper;
 using Names = std::vector<std::wstring>;
 

@@ -2,6 +2,7 @@
 
 #include "Runtime/Foundation.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace

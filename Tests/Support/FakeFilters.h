@@ -6,6 +6,7 @@
 #include <ClassTable.h>
 #include <streams.h>
 
+#include <algorithm>
 #include <map>
 
 inline CMediaType TypeOf(REFGUID major, REFGUID sub = GUID_NULL)
