@@ -5,6 +5,7 @@
 #include <KavoServices.h>
 #include <comutils.h>
 
+#include <algorithm>
 #include <map>
 #include <variant>
 
