@@ -36,6 +36,7 @@ constexpr const char* Searches[] = {"subcmp=satd:mbcmp=satd", "subcmp=satd", "su
 constexpr char KeepsToBuffer[] = "trellis=1:lmax=260000";
 constexpr int64_t UsualBitrate = 6'000'000, MostBitrate = 80'000'000;
 constexpr int LargestSide = 4094;
+constexpr int BufferReserve = 49'152; // bits
 constexpr AVRational Clock{1, 90000};
 
 AVRational ChooseRate(const Params& params, AVRational source)
@@ -111,9 +112,11 @@ struct Plan
         settings.codesFields = codesFields;
         settings.hasFixedRate = settings.repeatsHeaders = true;
         const auto peak = static_cast<int>(stream->bit_rate);
-        settings.options =
-            FormatNarrow("%s:%s:mpv_flags=+strict_gop:maxrate=%d:bufsize=%d", KeepsToBuffer,
-                         Searches[std::clamp(params.complexity, 0, 4)], peak, GetMpegBufferBits(*stream));
+        // On a Video CD the muxer has no time to spare: while the buffer of the pictures is nearly empty, sound comes
+        // late.
+        const int buffer = GetMpegBufferBits(*stream) - (isMpeg1 ? BufferReserve : 0);
+        settings.options = FormatNarrow("%s:%s:mpv_flags=+strict_gop:maxrate=%d:bufsize=%d", KeepsToBuffer,
+                                        Searches[std::clamp(params.complexity, 0, 4)], peak, buffer);
         // One less: at an exactly constant rate the library ends the process over a picture that overruns the buffer.
         if (params.bitrateMode == Bitrate_Constant || (isMpeg1 && average == peak))
             settings.options += FormatNarrow(":minrate=%d", peak - 1);
