@@ -73,7 +73,16 @@ const OutputType& FindOutputType(const std::wstring& output)
     throw Failure{output + L": no format for this extension; known are " + GetKnownExtensions()};
 }
 
-CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output,
+// Blu-ray discs have two sizes. The height follows from the width and the rate.
+void SetBluRaySize(IKMTranscoderProfileGeneric* profile, LONG sourceLines)
+{
+    const bool isHigh = sourceLines > 576;
+    SetProperty(profile, std::wstring(KMTVideoProperty::Width) + (isHigh ? L"=1920" : L"=720"));
+    if (isHigh)
+        SetProperty(profile, std::wstring(KMTVideoProperty::Bitrate) + L"=20000000");
+}
+
+CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output, const SourceFacts& source,
                                                      const std::vector<std::wstring>& settings)
 {
     CComPtr<IKMProfileFactoryGeneric> factory;
@@ -94,6 +103,8 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output,
         SetProperty(profile, std::wstring(KMTVideoProperty::Encoding) + L"=" + type.codecs[0]);
         SetProperty(profile, std::wstring(KMTAudioProperty::Encoding) + L"=" + type.codecs[1]);
     }
+    if (std::wstring_view(type.extension) == L"m2ts" && source.lines)
+        SetBluRaySize(profile, source.lines);
     for (const std::wstring& setting : settings)
     {
         const std::wstring container = GetContainer(profile);
@@ -107,7 +118,7 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output,
 
 CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const Arguments& arguments, const SourceFacts& source)
 {
-    const ProfileMaker make = [&](const auto& settings) { return MakeProfileWith(arguments.output, settings); };
+    const ProfileMaker make = [&](const auto& settings) { return MakeProfileWith(arguments.output, source, settings); };
     CComPtr<IKMProfilePropertyContainer> picture;
     make({})->GetVideoStreamProperties(0, &picture);
     return picture ? make(arguments.settings) : MakeProfileLikeSource(make, source, arguments.settings);

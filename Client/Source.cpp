@@ -25,6 +25,18 @@ CComPtr<IKMDSObjectMetaData> Extract(const std::wstring& uri)
                         SUCCEEDED(extractor->Extract(nullptr, stream, data));
     return isRead ? data : nullptr;
 }
+
+LONG ReadLines(IKMCFPropertyHolder* stream)
+{
+    CComPtr<IKMCFPropertyValue> size, height;
+    LONG lines = 0;
+    stream->GetValue(CComBSTR(L"KMDS.MetaData.Resolution"), &size);
+    if (const CComQIPtr<IKMCFPropertyValueDimension> sides(size); sides)
+        sides->GetSubValue(CComBSTR(L"Height"), &height);
+    if (const CComQIPtr<IKMCFPropertyValueLong> number(height); number)
+        number->GetValue(&lines);
+    return lines;
+}
 } // namespace
 
 SourceFacts ReadSourceFacts(const std::wstring& uri)
@@ -36,6 +48,8 @@ SourceFacts ReadSourceFacts(const std::wstring& uri)
         return facts;
     if (const CComQIPtr<IKMCFTypedContainer> general(holder); general)
         general->GetDouble(CComBSTR(L"KMDS.MetaData.DurationPrecise"), &facts.seconds);
+    for (LONG i = 0; !facts.lines && SUCCEEDED(data->GetStreamMetaData(i, &holder)); ++i)
+        facts.lines = ReadLines(holder);
     for (LONG i = 0; SUCCEEDED(data->GetStreamMetaData(i, &holder)); ++i)
     {
         const CComQIPtr<IKMCFTypedContainer> stream(holder);
