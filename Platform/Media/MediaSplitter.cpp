@@ -250,6 +250,8 @@ bool CSplitterOutput::State::Prepare(MediaUnit& unit, REFERENCE_TIME start, REFE
     // Pictures are needed until the order of decoding has passed the end.
     const bool isPicture = stream.parameters->codec_type == AVMEDIA_TYPE_VIDEO;
     const bool hasOrder = isPicture && unit.packet && unit.packet->dts != AV_NOPTS_VALUE;
+    if (isPicture && unit.packet && !hasOrder && stream.parameters->video_delay > 0)
+        return true; // the first ones after a seek may tell no order, and earlier pictures may follow them
     if ((hasOrder ? ToMediaTime(unit.packet->dts, unit.timeBase) : begin) >= length)
     {
         End();

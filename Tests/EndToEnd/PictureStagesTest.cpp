@@ -204,6 +204,15 @@ TEST(PictureStages, KeepLengthAndStepAtAnyRate)
                             })});
         }
     }
+    folder.Make("slides.mkv", "-f lavfi -i testsrc2=s=96x80:r=0.2:d=20 -c:v libx264");
+    for (const std::wstring method : {L"None", L"Standard"})
+        jobs.push_back({"slides.mkv",
+                        "range" + Utf8FromWide(method),
+                        {{Video::FramerateConversion, (L"FramerateConversion." + method).c_str()}},
+                        Shown([](const Film& film) { EXPECT_EQ(film.pictures.size(), 125u); }),
+                        {},
+                        7,
+                        12});
     RunMpegJobs(folder, jobs);
 }
 

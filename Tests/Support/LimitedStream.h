@@ -19,7 +19,8 @@ struct LimitedStream : FakeObject<IStream>
     {
         if (!tellsPosition)
             return E_NOTIMPL;
-        position->QuadPart = bytes.size();
+        if (position)
+            position->QuadPart = bytes.size();
         return S_OK;
     }
     HRESULT SetSize(ULARGE_INTEGER) override { return E_NOTIMPL; }

@@ -79,6 +79,9 @@ HRESULT PictureStage::GiveReady()
     HRESULT taken = S_OK;
     while ((taken = m_chain->Take(&picture)) == S_OK)
     {
+        // A new rate repeats the last picture for as long as it stands, which may be beyond the end of a range.
+        if (ToMediaTime(picture->pts, m_chain->TimeBase()) >= SegmentStop() - SegmentStart())
+            continue;
         const HRESULT hr = Deliver(std::move(picture), m_chain->TimeBase());
         if (hr != S_OK)
             return hr;
