@@ -4,6 +4,7 @@
 #include "Interfaces/KMTSystem.h"
 #include "Interfaces/KMTTransportStream.h"
 #include "KMTTranscoder/ObjectMap.h"
+#include "KMTTranscoder/Realtime/SessionFactory.h"
 #include "Runtime/DllHost.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/Paths.h"
@@ -51,7 +52,7 @@ constexpr wchar_t classScript[] =
     L"InprocServer32 = s '%MODULE%' { val ThreadingModel = s 'Free' } val AppID = s '%APPID%' } } }";
 
 // Classes that are also made in the DLL host.
-constexpr CLSID sessionFactory = "{BDB77E7A-D94E-4CCC-9B73-F7DBB4FFED97}"_guid;
+constexpr CLSID sessionFactory = CLSID_KMRTTTranscoderDirectShowDefaultSessionFactoryInProc;
 constexpr CLSID transcoderManager = "{75B9BD92-280E-4B7F-9DB2-70AF704A7A14}"_guid;
 
 struct ClassRow
@@ -79,13 +80,12 @@ template <const CLSID& InProcessClass> constexpr ClassRow InHost(const CLSID& cl
 
 // In the order of registration.
 const ClassRow classes[] = {
-    InProcess("{1154753E-1C9C-428A-BC31-536B14A166BC}"_guid, CreateStreamWrapperFactory,
-              L"KMRTTStreamWrapperFactory Class"),
+    InProcess(CLSID_KMRTTStreamWrapperFactory, CreateStreamWrapperFactory, L"KMRTTStreamWrapperFactory Class"),
     InProcess("{26B4BF51-B34C-4681-98C2-B19396486AD6}"_guid, CreateKMTranscoderProfileFactory,
               L"KMTTranscode0ProfileFactory Class"),
     InProcess(sessionFactory, CreateKMTTranscoderDirectShowDefaultSessionFactory,
               L"KMTTranscode0DirectShowDefaultSessionFactoryInProc Class"),
-    InHost<sessionFactory>("{17B73C5A-5613-4546-BAF0-9725FE79A79C}"_guid),
+    InHost<sessionFactory>(CLSID_KMRTTTranscoderDirectShowDefaultSessionFactory),
     InProcess(CLSID_KMTKDSystemEnumeratorHelper, CreateKMTKDSystemEnumeratorHelper,
               L"KMTKDSystemEnumeratorHelper Class"),
     InProcess(CLSID_KMCheckGPUCapabilityAISR, CreateKMCheckGPUCapabilityAISR, L"KMCheckGPUCapabilityAISR Class"),
@@ -101,8 +101,7 @@ const ClassRow classes[] = {
     InProcess(CLSID_KMTProfileHelperFactory, CreateKMTProfileHelperFactory, L"KMTProfileHelperFactory Class"),
     InProcess("{D5E1B5DD-FD6F-4011-8496-9EA7BC035883}"_guid, CreateKMProfileFactoryGeneric,
               L"KMProfileFactoryGeneric Class"),
-    InProcess("{805164C5-0A51-49BC-AC04-8D6593EEA7E6}"_guid, CreateKMTTranscoderRegistry,
-              L"KMTTranscode0Registry Class"),
+    InProcess(CLSID_KMRTTTranscoderRegistry, CreateKMTTranscoderRegistry, L"KMTTranscode0Registry Class"),
     InProcess(CLSID_KMTTransportStreamConverter, CreateTransportStreamConverter, L"KMTTransportStreamConverter Class"),
     InProcess("{D2A8018E-30A3-40E2-9715-520C415B7B74}"_guid, CreateKMTVideoBD, L"KMTVideoBD Class"),
     InProcess("{765F7CE9-ABC6-4D56-AC50-627D3A2790A4}"_guid, CreateKMTVideoDvd, L"KMTVideoDvd Class"),

@@ -2,14 +2,17 @@
 #pragma once
 
 #include "DirectShowFilter/KaCustomFileWriter/CustomKavoDigitalFileWriter.h"
+#include "Runtime/SequentialReaderControl.h"
 
 // Holds the filter. When the reader goes, the writer drops what still comes, so that the graph can run to its end.
 class CCustomKavoDigitalFileWriterSequentialReader : public CComObjectRootEx<CComMultiThreadModel>,
-                                                     public IKMPCSequentialReader
+                                                     public IKMPCSequentialReader,
+                                                     public ISequentialReaderControl
 {
 public:
     BEGIN_COM_MAP(CCustomKavoDigitalFileWriterSequentialReader)
     COM_INTERFACE_ENTRY(IKMPCSequentialReader)
+    COM_INTERFACE_ENTRY(ISequentialReaderControl)
     COM_INTERFACE_ENTRY_AGGREGATE(IMarshal::iid, m_pMarshaler.p)
     END_COM_MAP()
 
@@ -20,6 +23,10 @@ public:
 
     HRESULT Read(BYTE* buffer, ULONG count, ULONG* pRead, DWORD timeout) override;
     HRESULT IsEndOfStream(VARIANT_BOOL* pEnd) override;
+
+    void FreeWriter() override { m_pWriter->GetInput().GetFifo().Abort(); }
+    void EndStream() override { m_pWriter->GetInput().GetFifo().SetEndOfData(); }
+    void RestartStream(bool) override { m_pWriter->GetInput().GetFifo().Reset(); }
 
 private:
     CComPtr<CCustomKavoDigitalFileWriter> m_pWriter;

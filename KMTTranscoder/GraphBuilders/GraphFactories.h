@@ -133,6 +133,7 @@ std::unique_ptr<IKMTSourceGraphFactory> CreateSourceGraphFactoryTimeline();
 std::unique_ptr<IKMTTransformGraphFactory> CreateTransformGraphFactoryDecode();
 std::unique_ptr<IKMTTransformGraphFactory> CreateTransformGraphFactoryVideo();
 std::unique_ptr<IKMTTransformGraphFactory> CreateTransformGraphFactorySoundProc();
+std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryRealtime();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryKavoDigital();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryAAC();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryAC3();

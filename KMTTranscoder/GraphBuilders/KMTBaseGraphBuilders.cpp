@@ -141,6 +141,33 @@ HRESULT GraphBuilders::AddCustomFilter(IGraphBuilder* pGraph, HRESULT (IKMPCCust
     return S_OK;
 }
 
+DWORD GraphBuilders::GetChannelMask(LONG channels)
+{
+    constexpr DWORD masks[] = {0x4, 0x4, 0x3, 0x7, 0x33, 0x37, 0x3F, 0, 0x63F};
+    return channels < 0 ? masks[0] : channels < static_cast<LONG>(std::size(masks)) ? masks[channels] : 0;
+}
+
+WAVEFORMATEXTENSIBLE GraphBuilders::MakePcmFormat(LONG channels, LONG sampleRate, LONG bitsPerSample)
+{
+    WAVEFORMATEXTENSIBLE format{};
+    WAVEFORMATEX& base = format.Format;
+    base.wFormatTag = WAVE_FORMAT_PCM;
+    base.nChannels = static_cast<WORD>(channels);
+    base.nSamplesPerSec = static_cast<DWORD>(sampleRate);
+    base.wBitsPerSample = static_cast<WORD>(bitsPerSample);
+    base.nBlockAlign = static_cast<WORD>(base.nChannels * base.wBitsPerSample / 8);
+    base.nAvgBytesPerSec = base.nBlockAlign * base.nSamplesPerSec;
+    if (channels > 2)
+    {
+        base.wFormatTag = WAVE_FORMAT_EXTENSIBLE;
+        base.cbSize = sizeof(WAVEFORMATEXTENSIBLE) - sizeof(WAVEFORMATEX);
+        format.Samples.wValidBitsPerSample = base.wBitsPerSample;
+        format.dwChannelMask = GetChannelMask(channels);
+        format.SubFormat = MEDIASUBTYPE_PCM;
+    }
+    return format;
+}
+
 HRESULT GraphBuilders::AddAacEncoder(IGraphBuilder* pGraph, IPin* pAudioPin, IPin** ppOutPin, LONG bitrate,
                                      LONG aacKind, LONG rateControl)
 {

@@ -23,6 +23,10 @@ HRESULT AddSourceFilter(IGraphBuilder* pGraph, BSTR bstrUri, BSTR bstrMediaType,
                         CProfileWrapper& profileWrapper, PinList& videoPinList, PinList& audioPinList,
                         PinList& subpicturePinList, ChapterList& chapterList);
 
+// What a sound processor is set to.
+DWORD GetChannelMask(LONG channels);
+WAVEFORMATEXTENSIBLE MakePcmFormat(LONG channels, LONG sampleRate, LONG bitsPerSample);
+
 // Each appends its filters to the audio pin and hands out the pin behind them. AAC kind: 0 LC, 1 HE, 2 PS, else
 // automatic; rate control: 1 variable, 2 average, else constant.
 HRESULT AddAacEncoder(IGraphBuilder* pGraph, IPin* pAudioPin, IPin** ppOutPin, LONG bitrate, LONG aacKind,

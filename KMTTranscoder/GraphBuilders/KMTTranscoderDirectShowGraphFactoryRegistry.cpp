@@ -17,6 +17,7 @@ struct EncoderFactoryEntry
     std::unique_ptr<IKMTEncoderGraphFactory> (*create)();
 };
 constexpr EncoderFactoryEntry encoderFactories[] = {
+    {KMT_PROFILETYPE_REALTIME, GraphBuilders::CreateEncoderGraphFactoryRealtime},
     {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, GraphBuilders::CreateEncoderGraphFactoryKavoDigital},
     {KMT_PROFILETYPE_AUDIO_MP3, GraphBuilders::CreateEncoderGraphFactoryMp3},
     {KMT_PROFILETYPE_AUDIO_MP3HD, GraphBuilders::CreateEncoderGraphFactoryMp3Hd},

@@ -147,13 +147,19 @@ KM_END_METHOD
 HRESULT CreateTimelineObjectInfo(IUnknown* pTimeline, BSTR bstrEffectsBasePath, bool bHasVideo,
                                  IKMRTTObjectInfo** ppObjectInfo)
 {
-    KM_OUT(ppObjectInfo);
     const wchar_t* const mediaType =
         bHasVideo ? L"CONTAINER.UNKNOWN{VIDEO.UNKNOWN,AUDIO.UNKNOWN}" : L"CONTAINER.UNKNOWN{AUDIO.UNKNOWN}";
+    return CreateTimelineObjectInfo(pTimeline, bstrEffectsBasePath, mediaType, nullptr, ppObjectInfo);
+}
+
+HRESULT CreateTimelineObjectInfo(IUnknown* pTimeline, BSTR bstrEffectsBasePath, const wchar_t* wszMediaType,
+                                 IKMDSObjectMetaData* pMetaData, IKMRTTObjectInfo** ppObjectInfo)
+{
+    KM_OUT(ppObjectInfo);
     CComPtr<IKMRTTObjectInfo> pObjectInfo;
     CComPtr<IKMRTTObjectInfoExtension> pExtensions;
     CComPtr<IKMTObjectInfoExtensionTimeline> pExtension;
-    KM_TRY(CreateObjectInfoFromSource(nullptr, nullptr, nullptr, mediaType, SourceFlagTimeline, &pObjectInfo));
+    KM_TRY(CreateObjectInfoFromSource(nullptr, nullptr, pMetaData, wszMediaType, SourceFlagTimeline, &pObjectInfo));
     KM_TRY(CreateObjectInfoExtensionTimeline(pTimeline, bstrEffectsBasePath, &pExtension));
     KM_TRY(pObjectInfo.QueryInterface(&pExtensions));
     CComVariant vExtension(pExtension.p);

@@ -29,3 +29,6 @@ HRESULT CreateObjectInfoExtensionTimeline(IUnknown* pTimeline, BSTR bstrEffectsB
 // The description of such a source for the graph factories, with that extension.
 HRESULT CreateTimelineObjectInfo(IUnknown* pTimeline, BSTR bstrEffectsBasePath, bool bHasVideo,
                                  IKMRTTObjectInfo** ppObjectInfo);
+// The same with a media type and metadata of the caller's.
+HRESULT CreateTimelineObjectInfo(IUnknown* pTimeline, BSTR bstrEffectsBasePath, const wchar_t* wszMediaType,
+                                 IKMDSObjectMetaData* pMetaData, IKMRTTObjectInfo** ppObjectInfo);

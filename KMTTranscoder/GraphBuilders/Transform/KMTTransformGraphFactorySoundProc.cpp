@@ -1,5 +1,5 @@
 // Puts the sound processor behind every decoded audio pin, set to the profile's format and mixing.
-#include "KMTTranscoder/GraphBuilders/GraphFactories.h"
+#include "KMTTranscoder/GraphBuilders/KMTBaseGraphBuilders.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
@@ -40,47 +40,21 @@ bool KeepsAC3(IKMTranscoderOptions* pOptions)
            SUCCEEDED(pSourceInfo->GetAudioStreamKind(index, &kind)) && (kind == kindAC3 || kind == kindAC3OverSpdif);
 }
 
-DWORD ChannelMask(LONG channels)
-{
-    constexpr DWORD masks[] = {0x4, 0x4, 0x3, 0x7, 0x33, 0x37, 0x3F, 0, 0x63F};
-    return channels < 0 ? masks[0] : channels < static_cast<LONG>(std::size(masks)) ? masks[channels] : 0;
-}
-
-WAVEFORMATEXTENSIBLE OutputFormat(LONG channels, LONG sampleRate, LONG bitsPerSample)
-{
-    WAVEFORMATEXTENSIBLE format{};
-    WAVEFORMATEX& base = format.Format;
-    base.wFormatTag = WAVE_FORMAT_PCM;
-    base.nChannels = static_cast<WORD>(channels);
-    base.nSamplesPerSec = static_cast<DWORD>(sampleRate);
-    base.wBitsPerSample = static_cast<WORD>(bitsPerSample);
-    base.nBlockAlign = static_cast<WORD>(base.nChannels * base.wBitsPerSample / 8);
-    base.nAvgBytesPerSec = base.nBlockAlign * base.nSamplesPerSec;
-    if (channels > 2)
-    {
-        base.wFormatTag = WAVE_FORMAT_EXTENSIBLE;
-        base.cbSize = sizeof(WAVEFORMATEXTENSIBLE) - sizeof(WAVEFORMATEX);
-        format.Samples.wValidBitsPerSample = base.wBitsPerSample;
-        format.dwChannelMask = ChannelMask(channels);
-        format.SubFormat = MEDIASUBTYPE_PCM;
-    }
-    return format;
-}
-
 HRESULT ConfigureSoundProcessor(IBaseFilter* pFilter, const CProfileWrapper& profileWrapper)
 {
     const LONG channels = profileWrapper.GetChannels(0);
     const LONG downMixing = profileWrapper.GetDownMixing(0);
     const BOOL headphone = downMixing == KaDownMix_Headphone || downMixing == KaDownMix_HeadphoneMaxx;
+    const LONG sampleRate = profileWrapper.GetSampleRate(0); // realtime profiles may leave it open
     WAVEFORMATEXTENSIBLE format =
-        OutputFormat(channels, profileWrapper.GetSampleRate(0), profileWrapper.GetBitsPerSample(0));
+        GraphBuilders::MakePcmFormat(channels, sampleRate ? sampleRate : 44100, profileWrapper.GetBitsPerSample(0));
     CComPtr<IKaSoundProcMixer> pMixer;
     CComPtr<IKaSoundProcOutput> pOutput;
     KM_TRY(pFilter->QueryInterface(&pMixer));
     KM_TRY(pFilter->QueryInterface(&pOutput));
     KM_TRY(pOutput->SetOutputFormat(&format.Format));
     KM_TRY(pOutput->EnableConversion(TRUE));
-    KM_TRY(pMixer->SetSpeakerConfig(headphone, ChannelMask(channels)));
+    KM_TRY(pMixer->SetSpeakerConfig(headphone, GraphBuilders::GetChannelMask(channels)));
     KM_TRY(pMixer->SetUpMixMode(0, profileWrapper.GetUpMixing(0)));
     KM_TRY(pMixer->SetDownMixMode(0, downMixing));
     return pOutput->SetAmpFactor(static_cast<FLOAT>(profileWrapper.GetAmpFactor(0)));

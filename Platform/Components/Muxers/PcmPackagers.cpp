@@ -211,19 +211,20 @@ private:
         return size ? WriteBytes(data, size) : S_OK;
     }
 
-    // For a header that can't be corrected: the length told by the caller, else that of the source; else without end.
+    // For a header that can't be corrected: what follows the start, up to the duration told by the caller, else to that
+    // of the source; else without end.
     uint64_t GetExpectedSize()
     {
-        REFERENCE_TIME duration = m_duration;
-        if (duration <= 0 && SegmentStop() != INT64_MAX)
-            duration = SegmentStop() - SegmentStart();
+        REFERENCE_TIME end = m_duration;
+        if (end <= 0 && SegmentStop() != INT64_MAX)
+            end = SegmentStop();
         CBasePin* input = GetPin(0);
-        if (duration <= 0 && input && input->GetConnected())
+        if (end <= 0 && input && input->GetConnected())
         {
-            const CComQIPtr<IMediaSeeking> seeking(input->GetConnected());
-            if (seeking && SUCCEEDED(seeking->GetDuration(&duration)))
-                duration -= SegmentStart();
+            if (const CComQIPtr<IMediaSeeking> seeking(input->GetConnected()); seeking)
+                seeking->GetDuration(&end);
         }
+        const REFERENCE_TIME duration = end - SegmentStart();
         if (duration <= 0)
             return UINT32_MAX;
         const auto frames = static_cast<uint64_t>(av_rescale(duration, m_sound.sampleRate, 10000000));

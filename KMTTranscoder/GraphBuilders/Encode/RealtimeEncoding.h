@@ -1,0 +1,32 @@
+// The encoder factories of realtime streams, and what they share.
+#pragma once
+
+#include "KMTTranscoder/GraphBuilders/GraphFactories.h"
+
+#include <initializer_list>
+#include <optional>
+
+namespace GraphBuilders
+{
+// The makers that the dispatcher calls, once for each profile name.
+std::unique_ptr<IKMTEncoderGraphFactoryRealtime> CreateEncoderGraphFactoryAacRealtime();
+std::unique_ptr<IKMTEncoderGraphFactoryRealtime> CreateEncoderGraphFactoryLpcmRealtime();
+std::unique_ptr<IKMTEncoderGraphFactoryRealtime> CreateEncoderGraphFactoryWaveRealtime();
+std::unique_ptr<IKMTEncoderGraphFactoryRealtime> CreateEncoderGraphFactoryMp3Realtime();
+
+// Fails for a profile that is not a realtime one.
+HRESULT GetRealtimeName(IKMTranscoderProfile* pProfile, CComBSTR& bstrName);
+// False also for null and for other profiles.
+bool HasRealtimeName(IKMTranscoderProfile* pProfile, std::initializer_list<const wchar_t*> names);
+
+// What the general metadata of a source tell; nothing when they don't, or tell nonsense.
+struct StatedDuration
+{
+    double seconds;
+    bool isPrecise; // else whole seconds
+};
+std::optional<StatedDuration> GetStatedDuration(IKMRTTObjectInfo* pObjectInfo);
+
+// A transport stream muxer writes packets of 192 bytes when the profile asks for them.
+void ApplyTtsMode(IUnknown* pMuxer, IKMTranscoderProfile* pProfile);
+} // namespace GraphBuilders

@@ -1,0 +1,11 @@
+// What a session learns from the output pins of its source.
+#pragma once
+
+#include "Helper/DirectShowHelper.h"
+
+class COptionGetSourceInfo;
+
+bool OffersDts(IPin* pPin);
+// Whether there are pictures and sound, the size of the first pictures, and a record for each sound.
+HRESULT DescribeSourcePins(const DirectShowHelper::PinList& videoPinList, const DirectShowHelper::PinList& audioPinList,
+                           COptionGetSourceInfo& sourceInfo);
