@@ -310,8 +310,9 @@ TEST(DamagedDiscs, TablesAreTakenFromTheBackupOrRefused)
     EXPECT_EQ(count, 2);
     client.Item({})->GetChildCount(&count);
     EXPECT_EQ(count, 2);
-    // The list of titles is shorter than its own head.
-    copy.Patch(L"VIDEO_TS/VIDEO_TS.IFO", [](std::string& tables) { tables[2048 + 7] = 3; });
+    // The list of titles lies behind the end of both copies.
+    for (const wchar_t* const file : {L"VIDEO_TS/VIDEO_TS.IFO", L"VIDEO_TS/VIDEO_TS.BUP"})
+        copy.Patch(file, [](std::string& tables) { tables[0xC5] = 1; });
     EXPECT_TRUE(FAILED(DiscClient("pal", copy / L"").opened));
 }
 

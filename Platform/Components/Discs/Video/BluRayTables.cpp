@@ -1,6 +1,7 @@
 #include "BluRayTables.h"
 
 #include "Languages.h"
+#include "TableBytes.h"
 
 #include <libbluray/bluray.h>
 
@@ -10,46 +11,16 @@ namespace Discs
 {
 namespace
 {
-// Reads on through a part of a file, and throws at its end. Numbers are big-endian.
-class Bytes
+Ticks ReadTime(Bytes& bytes)
 {
-public:
-    explicit Bytes(std::span<const uint8_t> bytes) : m_bytes(bytes) {}
+    return bytes.Number(4) * 2;
+}
 
-    Bytes From(size_t place) const
-    {
-        Bytes rest = *this;
-        rest.Take(place);
-        return rest;
-    }
-    Bytes Take(size_t size)
-    {
-        if (size > m_bytes.size())
-            ThrowDamaged();
-        return Bytes(std::exchange(m_bytes, m_bytes.subspan(size)).first(size));
-    }
-    int64_t Number(size_t size)
-    {
-        int64_t number = 0;
-        for (const uint8_t byte : Take(size).m_bytes)
-            number = number << 8 | byte;
-        return number;
-    }
-    std::string Text(size_t size)
-    {
-        const std::span<const uint8_t> letters = Take(size).m_bytes;
-        return {letters.begin(), letters.end()};
-    }
-    Ticks Time() { return Number(4) * 2; }
-    // What stands behind a length of so many bytes.
-    Bytes Block(size_t lengthSize) { return Take(Number(lengthSize)); }
-    // Of a whole file: the one whose address stands at that place of its head.
-    Bytes Section(size_t place) const { return From(From(place).Number(4)).Block(4); }
-    bool IsEmpty() const { return m_bytes.empty(); }
-
-private:
-    std::span<const uint8_t> m_bytes;
-};
+// The one whose address stands at that place of the file's head.
+Bytes GetSection(const Bytes& file, size_t place)
+{
+    return file.From(file.At(place, 4)).Block(4);
+}
 
 // --------------------------------------------------------------------------------------------------------- playlists
 constexpr int HasAngles = 0x10, InMainClip = 1, MostAngles = 9;
@@ -87,7 +58,7 @@ void DescribeSound(Track& track, size_t format, size_t rate, const std::string& 
 // Streams that lie in clips of their own aren't offered.
 std::vector<Track> ReadTracks(Bytes table)
 {
-    const int64_t pictures = table.From(2).Number(1), sounds = table.From(3).Number(1);
+    const int64_t pictures = table.At(2, 1), sounds = table.At(3, 1);
     table.Take(14);
     std::vector<Track> tracks;
     for (int64_t i = 0; i < pictures + sounds; ++i)
@@ -122,8 +93,8 @@ PlayItem ReadPlayItem(Bytes bytes)
     PlayItem item{{{ReadClipNumber(bytes)}}};
     const bool hasAngles = bytes.Number(2) & HasAngles;
     item.angles[0].clock = static_cast<int>(bytes.Number(1));
-    item.begin = bytes.Time();
-    item.end = bytes.Time();
+    item.begin = ReadTime(bytes);
+    item.end = ReadTime(bytes);
     bytes.Take(12);
     const int64_t angles = hasAngles ? bytes.Take(2).Number(1) : 1;
     if (item.end < item.begin || angles > MostAngles)
@@ -145,7 +116,7 @@ std::vector<Ticks> ReadChapters(Bytes marks, const std::vector<PlayItem>& items)
         Bytes mark = marks.Take(14);
         const bool isChapter = (mark.Number(2) & 0xFF) == BLURAY_MARK_ENTRY;
         const size_t item = mark.Number(2);
-        const Ticks time = mark.Time();
+        const Ticks time = ReadTime(mark);
         if (isChapter && item < items.size() && time >= items[item].begin && time < items[item].end)
             starts.push_back(places[item] + time - items[item].begin);
     }
@@ -158,15 +129,15 @@ std::vector<Ticks> ReadChapters(Bytes marks, const std::vector<PlayItem>& items)
 std::vector<EntryPoint> ReadEntryPoints(Bytes section)
 {
     std::vector<EntryPoint> entries;
-    if (section.IsEmpty() || section.From(3).Number(1) == 0)
+    if (section.IsEmpty() || section.At(3, 1) == 0)
         return entries;
-    const int64_t counts = section.From(6).Number(6);
-    const Bytes map = section.From(2 + section.From(12).Number(4));
-    Bytes coarse = map.From(4).Take(8 * (counts >> 18 & 0xFFFF)), fine = map.From(map.From(0).Number(4));
+    const int64_t counts = section.At(6, 6);
+    const Bytes map = section.From(2 + section.At(12, 4));
+    Bytes coarse = map.From(4).Take(8 * (counts >> 18 & 0xFFFF)), fine = map.From(map.At(0, 4));
     EntryPoint upper{};
     for (int64_t i = 0; i < (counts & 0x3FFFF); ++i)
     {
-        while (!coarse.IsEmpty() && coarse.From(0).Number(4) >> 14 <= i)
+        while (!coarse.IsEmpty() && coarse.At(0, 4) >> 14 <= i)
             upper = {(coarse.Number(4) & 0x3FFE) << 19, coarse.Number(4) & ~0x1FFFF};
         const int64_t lower = fine.Number(4);
         entries.push_back({upper.time + ((lower >> 17 & 0x7FF) << 9), upper.packet + (lower & 0x1FFFF)});
@@ -201,36 +172,36 @@ const std::vector<Track>& Playlist::GetTracks() const
 Playlist ReadPlaylist(std::span<const uint8_t> file)
 {
     const Bytes whole(file);
-    Bytes list = whole.Section(8);
+    Bytes list = GetSection(whole, 8);
     Playlist playlist;
-    for (int64_t left = list.Take(6).From(2).Number(2); left > 0; --left)
+    for (int64_t left = list.Take(6).At(2, 2); left > 0; --left)
         playlist.items.push_back(ReadPlayItem(list.Block(2)));
     if (whole.From(0).Text(4) != "MPLS" || playlist.items.empty())
         ThrowDamaged();
-    playlist.chapterStarts = ReadChapters(whole.Section(12), playlist.items);
+    playlist.chapterStarts = ReadChapters(GetSection(whole, 12), playlist.items);
     return playlist;
 }
 
 Sequence ReadSequence(std::span<const uint8_t> file, int clock)
 {
     const Bytes whole(file);
-    Bytes parts = whole.Section(8).From(1);
-    Sequence sequence{.firstPacket = -1, .endPacket = whole.From(56).Number(4)};
+    Bytes parts = GetSection(whole, 8).From(1);
+    Sequence sequence{.firstPacket = -1, .endPacket = whole.At(56, 4)};
     for (int64_t left = parts.Number(1); left > 0; --left)
     {
-        const int64_t count = parts.Take(5).From(4).Number(1), firstClock = parts.Number(1);
+        const int64_t count = parts.Take(5).At(4, 1), firstClock = parts.Number(1);
         for (int64_t i = 0; i < count; ++i)
         {
             Bytes row = parts.Take(14).From(2);
             if (sequence.firstPacket >= 0)
                 sequence.endPacket = std::min(sequence.endPacket, row.Number(4));
             else if (firstClock + i == clock)
-                sequence = {row.Number(4), sequence.endPacket, row.Time(), row.Time()};
+                sequence = {row.Number(4), sequence.endPacket, ReadTime(row), ReadTime(row)};
         }
     }
     if (whole.From(0).Text(4) != "HDMV" || sequence.firstPacket < 0 || sequence.firstPacket >= sequence.endPacket)
         ThrowDamaged();
-    sequence.entries = ReadEntryPoints(whole.Section(16));
+    sequence.entries = ReadEntryPoints(GetSection(whole, 16));
     std::erase_if(sequence.entries, [&](const EntryPoint& entry) {
         return entry.packet < sequence.firstPacket || entry.packet >= sequence.endPacket;
     });

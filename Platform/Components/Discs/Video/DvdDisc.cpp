@@ -6,17 +6,12 @@
 #include <algorithm>
 #include <strings.h>
 
-extern "C"
-{
-#include <libavutil/intreadwrite.h>
-}
-
 namespace Discs
 {
 namespace
 {
-constexpr int MostTitles = 99, MostChapters = 999, MostAngles = 9, MostVobFiles = 9;
-constexpr int UnitsToCheck = 4, MostTableSectors = 1 << 15;
+constexpr int MostSets = 99, MostAngles = 9, MostVobFiles = 9;
+constexpr int UnitsToCheck = 4, MostTableSectors = 1 << 12;
 constexpr dvd_logger_cb Silence{[](void*, dvd_logger_level_t, const char*, va_list) {}};
 
 // In whatever case of letters; empty when there is none.
@@ -29,96 +24,45 @@ std::filesystem::path FindInFolder(const std::filesystem::path& folder, const st
     return {};
 }
 
-// The library believes the length that a table tells, and writes past its memory where that is less than the table's
-// head. This looks at the file that it has taken: the IFO where that begins as one, else its backup.
-bool HasSoundLength(dvd_reader_t* reader, int set, uint32_t sector, uint32_t headSize)
+std::vector<uint8_t> ReadTableFile(dvd_reader_t* reader, int set, dvd_read_domain_t copy)
 {
-    for (const dvd_read_domain_t copy : {DVD_READ_INFO_FILE, DVD_READ_INFO_BACKUP_FILE})
-    {
-        const std::unique_ptr<dvd_file_t, IfoDeleter> file(DVDOpenFile(reader, set, copy));
-        char bytes[SectorSize];
-        if (!file || DVDReadBytes(file.get(), bytes, SectorSize) != SectorSize ||
-            std::string_view(bytes, 12) != (set ? "DVDVIDEO-VTS" : "DVDVIDEO-VMG"))
-            continue;
-        const int64_t sectors = std::min<int64_t>(DVDFileSize(file.get()), MostTableSectors);
-        if (sector == 0 || sector >= sectors ||
-            DVDFileSeek(file.get(), static_cast<int32_t>(sector * SectorSize)) < 0 ||
-            DVDReadBytes(file.get(), bytes, headSize) != headSize)
-            return false;
-        const uint32_t lastByte = AV_RB32(bytes + headSize - 4);
-        return lastByte >= headSize && lastByte < (sectors - sector) * SectorSize;
-    }
-    return false;
+    const std::unique_ptr<dvd_file_t, decltype(&DVDCloseFile)> file(DVDOpenFile(reader, set, copy), DVDCloseFile);
+    const ssize_t size = file ? std::min<ssize_t>(DVDFileSize(file.get()), MostTableSectors) * SectorSize : 0;
+    std::vector<uint8_t> bytes(std::max<ssize_t>(size, 0));
+    if (size <= 0 || DVDReadBytes(file.get(), bytes.data(), size) != size)
+        ThrowDamaged();
+    return bytes;
 }
 
-// Those that playing needs; null when they can't be read.
-IfoPtr ReadTitleSetTables(dvd_reader_t* reader, int set)
+// The tables of the manager (0) and of each title set are on the disc twice.
+template <class Tables> Tables ReadTables(dvd_reader_t* reader, int set, Tables (*read)(std::span<const uint8_t>))
 {
-    IfoPtr tables(ifoOpenVTSI(reader, set));
-    if (!tables || !HasSoundLength(reader, set, tables->vtsi_mat->vts_ptt_srpt, VTS_PTT_SRPT_SIZE) ||
-        !HasSoundLength(reader, set, tables->vtsi_mat->vts_vobu_admap, VOBU_ADMAP_SIZE) ||
-        !ifoRead_VTS_PTT_SRPT(tables.get()) || !ifoRead_PGCIT(tables.get()) || !ifoRead_TITLE_VOBU_ADMAP(tables.get()))
-        return nullptr;
+    Tables tables;
+    if (FAILED(Guarded([&] { return tables = read(ReadTableFile(reader, set, DVD_READ_INFO_FILE)), S_OK; })))
+        tables = read(ReadTableFile(reader, set, DVD_READ_INFO_BACKUP_FILE));
     return tables;
 }
 
-// Hours, minutes, seconds and pictures in decimal digits. With NTSC, 30 pictures count as a second.
-Ticks ToTicks(const dvd_time_t& time)
-{
-    const auto decimal = [](int digits) { return Ticks{digits >> 4} * 10 + (digits & 15); };
-    const Ticks seconds = (decimal(time.hour) * 60 + decimal(time.minute)) * 60 + decimal(time.second);
-    const Ticks pictures = decimal(time.frame_u & 0x3F);
-    return time.frame_u >> 6 == 3 ? (seconds * 30 + pictures) * 3003 : (seconds * 25 + pictures) * 3600;
-}
-
-// The cells from one to before another, counted from 0. Of an angle block only one counts.
-DvdCells GetCells(const pgc_t& chain, int from, int to, int angle)
+// Of an angle block only one cell counts.
+DvdCells GetCells(const DvdChain& chain, const DvdChapter& chapter, size_t angle)
 {
     DvdCells cells;
-    for (int first = from; first < to;)
+    for (size_t first = chapter.firstCell, last = first; first < chapter.endCell; first = ++last)
     {
-        int last = first;
-        if (chain.cell_playback[first].block_type == BLOCK_TYPE_ANGLE_BLOCK)
-            while (last + 1 < chain.nr_of_cells && chain.cell_playback[last].block_mode != BLOCK_MODE_LAST_CELL)
-                ++last;
-        cells.push_back({&chain, &chain.cell_playback[std::min(first + angle, last)]});
-        first = last + 1;
+        while (chain.cells[last].hasNextAngle)
+            ++last;
+        cells.push_back({&chain, &chain.cells[std::min(first + angle, last)]});
     }
     return cells;
 }
 
-// A chapter goes on to the next one, or to the end of its chain.
-DvdCells GetChapter(const pgcit_t& chains, const ttu_t& title, int chapter, int angle)
+DvdTitle MakeTitle(int number, const DvdTitleEntry& entry, const DvdTitleSet& set)
 {
-    const ptt_info_t entry = title.ptt[chapter];
-    const pgc_t* const chain =
-        entry.pgcn >= 1 && entry.pgcn <= chains.nr_of_pgci_srp ? chains.pgci_srp[entry.pgcn - 1].pgc : nullptr;
-    if (!chain || !chain->program_map || !chain->cell_playback || entry.pgn < 1 || entry.pgn > chain->nr_of_programs)
-        ThrowDamaged();
-    int nextProgram = chain->nr_of_programs + 1;
-    if (chapter + 1 < title.nr_of_ptts && title.ptt[chapter + 1].pgcn == entry.pgcn)
-        nextProgram = std::max<int>(title.ptt[chapter + 1].pgn, entry.pgn + 1);
-    const int from = chain->program_map[entry.pgn - 1] - 1;
-    const int to = nextProgram <= chain->nr_of_programs ? chain->program_map[nextProgram - 1] - 1 : chain->nr_of_cells;
-    if (from < 0 || from >= to || to > chain->nr_of_cells)
-        ThrowDamaged();
-    return GetCells(*chain, from, to, angle);
-}
-
-DvdTitle ReadTitle(int number, const title_info_t& info, const DvdTitleSet& set)
-{
-    const vts_ptt_srpt_t& titles = *set.tables->vts_ptt_srpt;
-    if (info.vts_ttn < 1 || info.vts_ttn > titles.nr_of_srpts)
-        ThrowDamaged();
-    const ttu_t& chapters = titles.title[info.vts_ttn - 1];
-    if (chapters.nr_of_ptts < 1 || chapters.nr_of_ptts > MostChapters || !chapters.ptt)
-        ThrowDamaged();
     DvdTitle title{number, &set};
-    title.angles.resize(std::clamp<int>(info.nr_of_angles, 1, MostAngles));
+    title.angles.resize(std::clamp(entry.angles, 1, MostAngles));
     for (size_t angle = 0; angle < title.angles.size(); ++angle)
-        for (int chapter = 0; chapter < chapters.nr_of_ptts; ++chapter)
-            title.angles[angle].push_back(
-                GetChapter(*set.tables->vts_pgcit, chapters, chapter, static_cast<int>(angle)));
+        for (const DvdChapter& chapter : set.tables.titles[entry.numberInSet - 1])
+            title.angles[angle].push_back(GetCells(set.tables.chains.at(chapter.chain), chapter, angle));
     return title;
 }
 
@@ -145,37 +89,40 @@ Ticks GetLength(const DvdCells& cells)
 {
     Ticks length = 0;
     for (const DvdCell& cell : cells)
-        length += ToTicks(cell.playback->playback_time);
+        length += cell.entry->length;
     return length;
 }
 
-DvdDisc::DvdDisc(const std::filesystem::path& path) : m_path(path), m_reader(DVDOpen2(nullptr, &Silence, path.c_str()))
+DvdDisc::DvdDisc(const std::filesystem::path& path)
+    : m_path(path), m_reader(DVDOpen2(nullptr, &Silence, path.c_str()), DVDClose)
 {
-    if (m_reader)
-        m_manager.reset(ifoOpenVMGI(m_reader.get()));
-    if (!m_manager || !HasSoundLength(m_reader.get(), 0, m_manager->vmgi_mat->tt_srpt, TT_SRPT_SIZE) ||
-        !ifoRead_TT_SRPT(m_manager.get()))
+    if (!m_reader)
         ThrowDamaged();
-    const tt_srpt_t& titles = *m_manager->tt_srpt;
-    for (int i = 0; i < std::min<int>(titles.nr_of_srpts, MostTitles); ++i)
-        if (const DvdTitleSet* const set = OpenTitleSet(titles.title[i].title_set_nr))
-            Guarded([&] { return m_titles.push_back(ReadTitle(i + 1, titles.title[i], *set)), S_OK; });
+    int number = 0;
+    for (const DvdTitleEntry& entry : ReadTables(m_reader.get(), 0, ReadTitleList))
+    {
+        ++number;
+        const DvdTitleSet& set = OpenTitleSet(entry.set);
+        const auto& titles = set.tables.titles;
+        if (entry.numberInSet >= 1 && entry.numberInSet <= std::ssize(titles) && !titles[entry.numberInSet - 1].empty())
+            m_titles.push_back(MakeTitle(number, entry, set));
+    }
     if (m_titles.empty())
         ThrowDamaged();
 }
 
-// Null when its tables can't be read.
-const DvdTitleSet* DvdDisc::OpenTitleSet(int number)
+// It has no titles when its tables can't be read.
+const DvdTitleSet& DvdDisc::OpenTitleSet(int number)
 {
     const auto [entry, isNew] = m_sets.try_emplace(number);
     DvdTitleSet& set = entry->second;
-    if (isNew && number >= 1 && number <= MostTitles)
+    if (isNew && number >= 1 && number <= MostSets)
     {
-        set.tables = ReadTitleSetTables(m_reader.get(), number);
+        Guarded([&] { return set.tables = ReadTables(m_reader.get(), number, ReadSetTables), S_OK; });
         set.vobs = FindTitleVobs(number);
         RefuseScrambled(set.vobs);
     }
-    return set.tables ? &set : nullptr;
+    return set;
 }
 
 // Up to the first that is missing.

@@ -3,30 +3,22 @@
 
 #include "DvdUnits.h"
 
-#include <dvdread/ifo_read.h>
+#include <dvdread/dvd_reader.h>
 
 #include <map>
 
 namespace Discs
 {
-struct IfoDeleter
-{
-    void operator()(ifo_handle_t* tables) const { ifoClose(tables); }
-    void operator()(dvd_file_t* file) const { DVDCloseFile(file); }
-    void operator()(dvd_reader_t* reader) const { DVDClose(reader); }
-};
-using IfoPtr = std::unique_ptr<ifo_handle_t, IfoDeleter>;
-
 struct DvdTitleSet
 {
-    IfoPtr tables; // attributes, chapters, chains and the map of units
+    DvdSetTables tables;
     VobFiles vobs; // of its titles
 };
 
 struct DvdCell
 {
-    const pgc_t* chain;
-    const cell_playback_t* playback;
+    const DvdChain* chain;
+    const DvdCellEntry* entry;
 };
 using DvdCells = std::vector<DvdCell>;
 Ticks GetLength(const DvdCells& cells); // by the tables
@@ -49,12 +41,11 @@ public:
     const std::vector<DvdTitle>& GetTitles() const { return m_titles; }
 
 private:
-    const DvdTitleSet* OpenTitleSet(int number);
+    const DvdTitleSet& OpenTitleSet(int number);
     VobFiles FindTitleVobs(int set) const;
 
     const std::filesystem::path m_path;
-    std::unique_ptr<dvd_reader_t, IfoDeleter> m_reader;
-    IfoPtr m_manager;
+    std::unique_ptr<dvd_reader_t, decltype(&DVDClose)> m_reader; // finds the files
     std::map<int, DvdTitleSet> m_sets;
     std::vector<DvdTitle> m_titles;
 };

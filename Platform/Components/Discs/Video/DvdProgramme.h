@@ -6,7 +6,7 @@
 namespace Discs
 {
 // The picture, then the sounds and the subtitles that the first cell's chain offers. From the tables alone.
-std::vector<Track> GetTracks(const DvdTitleSet& set, const DvdCells& cells);
+std::vector<Track> GetTracks(const DvdCells& cells);
 // Reads the first and last navigation pack of each cell. The programme keeps the disc.
 Programme GetProgramme(std::shared_ptr<const DvdDisc> disc, const DvdTitleSet& set, const DvdCells& cells);
 } // namespace Discs

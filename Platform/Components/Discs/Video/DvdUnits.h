@@ -1,15 +1,13 @@
 // The VOB files of a DVD, unit by unit. They are read here, for the library would decrypt them where it can.
 #pragma once
 
-#include "Programme.h"
+#include "DvdTables.h"
 
 #include <array>
 #include <optional>
 
 namespace Discs
 {
-inline constexpr size_t SectorSize = 2048;
-
 // A navigation pack and the packs that belong to it: a group of pictures or two, and what is stored between them.
 struct DvdUnit
 {

@@ -73,8 +73,8 @@ private:
     }
     void SetCells(DiscItem& item, const DvdTitleSet& set, const DvdCells& cells) const
     {
-        item.SetProgramme([disc = m_disc, &set, cells] { return GetProgramme(disc, set, cells); },
-                          GetTracks(set, cells), GetLength(cells));
+        item.SetProgramme([disc = m_disc, &set, cells] { return GetProgramme(disc, set, cells); }, GetTracks(cells),
+                          GetLength(cells));
     }
 
     std::shared_ptr<const DvdDisc> m_disc;
