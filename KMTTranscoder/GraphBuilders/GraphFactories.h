@@ -146,8 +146,10 @@ std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryMp3();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryMp3Hd();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryOGGVorbis();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryWave();
+std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryWindowsMedia();
 std::unique_ptr<IKMTStreamTargetConfigurator> CreateStreamTargetConfiguratorCustomFileWriter();
 std::unique_ptr<IKMTUriTargetConfigurator> CreateUriTargetConfiguratorWMAsfWriter();
 std::unique_ptr<IKMTUriTargetConfigurator> CreateUriTargetConfiguratorIFileSinkFilter();
 std::unique_ptr<IKMTSequentialReaderProvider> CreateSequentialReaderProviderCustomFileWriter();
+std::unique_ptr<IKMTSequentialReaderProvider> CreateSequentialReaderProviderWmAsfWriter();
 } // namespace GraphBuilders

@@ -22,6 +22,9 @@ constexpr EncoderFactoryEntry encoderFactories[] = {
     {KMT_PROFILETYPE_AUDIO_MP3, GraphBuilders::CreateEncoderGraphFactoryMp3},
     {KMT_PROFILETYPE_AUDIO_MP3HD, GraphBuilders::CreateEncoderGraphFactoryMp3Hd},
     {KMT_PROFILETYPE_AUDIO_WAVE, GraphBuilders::CreateEncoderGraphFactoryWave},
+    {KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, GraphBuilders::CreateEncoderGraphFactoryWindowsMedia},
+    {KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA, GraphBuilders::CreateEncoderGraphFactoryWindowsMedia},
+    {KMT_PROFILETYPE_VIDEO_WINDOWSMEDIA, GraphBuilders::CreateEncoderGraphFactoryWindowsMedia},
     {KMT_PROFILETYPE_AUDIO_AAC, GraphBuilders::CreateEncoderGraphFactoryAAC},
     {KMT_PROFILETYPE_AUDIO_OGG_VORBIS, GraphBuilders::CreateEncoderGraphFactoryOGGVorbis},
     {KMT_PROFILETYPE_AUDIO_FLAC, GraphBuilders::CreateEncoderGraphFactoryFlac},
@@ -99,6 +102,7 @@ CKMTTranscoderDirectShowGraphFactoryRegistry::CKMTTranscoderDirectShowGraphFacto
     for (const EncoderFactoryEntry& entry : encoderFactories)
         m_encoderFactories.emplace(entry.wszProfileType, entry.create());
     m_readerProviders.push_back(GraphBuilders::CreateSequentialReaderProviderCustomFileWriter());
+    m_readerProviders.push_back(GraphBuilders::CreateSequentialReaderProviderWmAsfWriter());
     m_streamTargets.push_back(GraphBuilders::CreateStreamTargetConfiguratorCustomFileWriter());
     m_uriTargets.push_back(GraphBuilders::CreateUriTargetConfiguratorWMAsfWriter());
     m_uriTargets.push_back(GraphBuilders::CreateUriTargetConfiguratorIFileSinkFilter());

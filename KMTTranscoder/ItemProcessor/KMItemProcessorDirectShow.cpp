@@ -2,6 +2,8 @@
 
 #include "KMTTranscoder/Helper/KavoDigital/KDAcceleration.h"
 #include "KMTTranscoder/Helper/Metadata/MetadataHelper.h"
+#include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
+#include "KMTTranscoder/Helper/WindowsMedia/WriterCallbacks.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
@@ -122,9 +124,25 @@ try
     }
     KM_TRY(m_pGraphBuilder.CoCreateInstance(CLSID_FilterGraph));
     KM_TRY(m_pGraphFactoryRegistry.Result());
-    return OnCreateCustomGraph();
+    const HRESULT hr = OnCreateCustomGraph();
+    return SUCCEEDED(hr) && m_pFileWriter && IsProfileType(KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC) ? ListenToAsfWriter()
+                                                                                                 : hr;
 }
 KM_END_METHOD
+
+HRESULT CKMItemProcessorDirectShow::ListenToAsfWriter()
+{
+    CComPtr<IWMStatusCallback> pStatusCallback;
+    CComPtr<IAMWMBufferPassCallback> pBufferPassCallback; // lives on with the writer's input
+    CComBSTR signalType;
+    KM_TRY(KMTWindowsMedia::AdviseStatusCallback(
+        m_pFileWriter, [this](HRESULT hrError) { OnWMError(hrError); }, &pStatusCallback));
+    m_pStatusCallback = pStatusCallback.p;
+    KM_TRY(m_profileWrapper.GetSignalType(signalType));
+    if (KMTWindowsMedia::IsInterlacedSignal(signalType))
+        KMTWindowsMedia::SetBufferPassCallback(m_pFileWriter, signalType, &pBufferPassCallback);
+    return S_OK;
+}
 
 HRESULT CKMItemProcessorDirectShow::BuildEncoderPart(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
                                                      PinList& videoPinList, PinList& audioPinList,
@@ -199,6 +217,7 @@ HRESULT CKMItemProcessorDirectShow::DeleteGraph()
             exchange->GetProfile(&profile);
         KDHelper::DeleteTwoPassFiles(profile, m_nVideoStreamCount, m_nAudioStreamCount);
     }
+    m_pStatusCallback = nullptr;
     m_pFileWriter = nullptr; // closes the target
     if (m_pGraphBuilder)
     {
@@ -249,6 +268,11 @@ HRESULT CKMItemProcessorDirectShow::PreparePass(ULONG pass)
 {
     if (pass == 2 && IsProfileType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC))
         return PrepareKavoDigitalSecondPass();
+    if (pass == 2 && KMTWindowsMedia::IsAsfWriter(m_pFileWriter)) // it counts its passes itself
+    {
+        KM_TRY(Query<IMediaControl>(m_pGraphBuilder)->Stop());
+        return RunFrom(m_nRangeBegin);
+    }
     return pass >= 2 && IsTwoPassAac() ? PrepareLastAacPass() : S_OK;
 }
 
@@ -408,6 +432,10 @@ HRESULT CKMItemProcessorDirectShow::WaitForGraphStop(IKMTranscoderController* co
             KM_LOG(Info, L"EC_ANALYSIS_COMPLETE");
             passIsDone = true;
             return S_OK;
+        case EC_PREPROCESS_COMPLETE:
+            KM_LOG(Info, L"EC_PREPROCESS_COMPLETE");
+            passIsDone = true;
+            return S_OK;
         case EC_USERABORT:
             KM_LOG(Info, L"EC_USERABORT");
             return E_FAIL;
@@ -471,6 +499,7 @@ HRESULT CKMItemProcessorDirectShow::WaitForGraphStop(IKMTranscoderController* co
             if (const HRESULT hr = m_hrInternalError; FAILED(hr))
             {
                 KM_LOG(Info, L"internal error was set by the derived class");
+                handleEvents(); // its event may have come just now, and gives the job its error code
                 return hr;
             }
             if (controller->IsAbortRequested())

@@ -79,6 +79,7 @@ protected:
 private:
     bool IsTwoPassAac() const;
     HRESULT BindTarget();
+    HRESULT ListenToAsfWriter();
     HRESULT PrepareFirstAacPass();
     HRESULT PrepareLastAacPass();
     HRESULT PrepareKavoDigitalSecondPass();
@@ -99,6 +100,7 @@ private:
     bool m_bFinished = false; // all passes are done
     // Temporary files of an encode in two passes: what the first one writes, and what the encoder notes for the second.
     std::wstring m_strPassFilePath, m_strStatisticsFilePath;
+    CComPtr<IUnknown> m_pStatusCallback; // of the Windows Media writer
     std::atomic<HRESULT> m_hrInternalError{S_OK};
     LONGLONG m_llLastPosition = 0;
     DWORD m_dwLastPositionTick = 0;

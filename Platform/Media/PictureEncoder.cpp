@@ -29,6 +29,7 @@ constexpr CodecRow Codecs[] = {
     {AV_CODEC_ID_MPEG1VIDEO, "mpeg1video", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2},
     {AV_CODEC_ID_MPEG2VIDEO, "mpeg2video", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2},
     {AV_CODEC_ID_FLV1, "flv", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2},
+    {AV_CODEC_ID_WMV2, "wmv2", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2},
     {AV_CODEC_ID_MJPEG, "mjpeg", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2, AV_PIX_FMT_YUVJ420P},
 };
 const CodecRow* FindRow(AVCodecID codec)
@@ -259,6 +260,8 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
             return HResultFromAv(code);
         }
         m_duration = std::max<int64_t>(1, av_rescale_q(1, av_inv_q(context->framerate), m_timeBase));
+        m_keySpacing = FromMediaTime(settings.keySpacing, m_timeBase);
+        m_lastKey = 0;
         m_codec = std::move(context);
         return S_OK;
     });
@@ -280,6 +283,15 @@ int64_t PictureEncoder::GetTime(int64_t time, AVRational timeBase)
     return std::abs(even - ticks) <= tolerance ? even : ticks;
 }
 
+// The next picture would be too late.
+bool PictureEncoder::IsKeyDue(int64_t time)
+{
+    if (m_keySpacing <= 0 || time + m_duration - m_lastKey <= m_keySpacing)
+        return false;
+    m_lastKey = time;
+    return true;
+}
+
 HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
 {
     return Guarded([&] {
@@ -298,8 +310,8 @@ HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
                 m_times.push_back(picture->pts);
                 picture->pts = m_count++;
             }
-            picture->pict_type = AV_PICTURE_TYPE_NONE; // the encoder decides
-            ClearOpaque(*picture);                     // some keep it for each picture, and lose it at a failure
+            picture->pict_type = IsKeyDue(m_last) ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE; // the encoder decides
+            ClearOpaque(*picture); // some keep it for each picture, and lose it at a failure
             picture->quality = m_codec->global_quality;
             if (m_statistics)
                 picture->quality = static_cast<int>(std::lround(m_statistics->Choose(picture->pts) * FF_QP2LAMBDA));

@@ -16,6 +16,7 @@ struct PictureEncoderSettings
     int quality = 4; // 1 worst to 6 best
 
     int longestGop = 250, shortestGop = 0; // 0: the encoder's choice
+    REFERENCE_TIME keySpacing = 0;         // longest time from one key picture to the next, at any rate; 0: none
     int longestBRun = 0;                   // B-frames in a row
     int references = 0;                    // 0: the encoder's choice
     int threads = 0;                       // 0: as many as help
@@ -50,6 +51,7 @@ public:
 
 private:
     int64_t GetTime(int64_t time, AVRational timeBase);
+    bool IsKeyDue(int64_t time);
     int64_t GetNumberedTime(int64_t number) const;
     HRESULT Receive(PacketPtr* packet);
 
@@ -58,6 +60,7 @@ private:
     AVRational m_timeBase{1, 25};
     int64_t m_first = AV_NOPTS_VALUE, m_last = AV_NOPTS_VALUE; // times of pictures
     int64_t m_duration = 0;                                    // of one picture
+    int64_t m_keySpacing = 0, m_lastKey = 0;
     // Some codecs reckon with one picture a tick: they get numbers, and their packets get the times back.
     bool m_isNumbered = false;
     int64_t m_count = 0;

@@ -135,6 +135,18 @@ SoundFormat GetSoundFormat(const AVFrame& frame)
             layout.order == AV_CHANNEL_ORDER_NATIVE ? layout.u.mask : 0};
 }
 
+FramePtr NewSilence(AVSampleFormat format, int sampleRate, const AVChannelLayout& layout, int samples)
+{
+    FramePtr silence = NewFrame();
+    silence->format = format;
+    silence->sample_rate = sampleRate;
+    silence->nb_samples = samples;
+    Check(av_channel_layout_copy(&silence->ch_layout, &layout));
+    Check(av_frame_get_buffer(silence.get(), 0));
+    av_samples_set_silence(silence->extended_data, 0, samples, layout.nb_channels, format);
+    return silence;
+}
+
 SoundChain::SoundChain(const SoundFormat& output, const SoundMix& mix, int frameSize)
     : m_wanted(output), m_mix(mix), m_frameSize(frameSize)
 {

@@ -24,6 +24,7 @@ struct SoundFormat
     bool operator==(const SoundFormat&) const = default;
 };
 SoundFormat GetSoundFormat(const AVFrame& frame);
+FramePtr NewSilence(AVSampleFormat format, int sampleRate, const AVChannelLayout& layout, int samples);
 
 struct SoundMix
 {

@@ -114,6 +114,7 @@ void SoundEncoder::Close()
     m_codec.reset();
     m_chain.Reset();
     m_ready.clear();
+    m_end = AV_NOPTS_VALUE;
 }
 
 HRESULT SoundEncoder::Open(const SoundEncoderSettings& settings, const SoundFormat& source, int sourceBits)
@@ -173,11 +174,33 @@ HRESULT SoundEncoder::Put(const AVFrame* frame, AVRational timeBase)
         HRESULT hr = m_chain.Put(frame, timeBase);
         FramePtr ready;
         while (SUCCEEDED(hr) && m_chain.Take(&ready) == S_OK)
-            hr = Encode(ready.get());
+            hr = HasMargins() ? EncodeWithinMargins(*ready) : Encode(ready.get());
+        if (SUCCEEDED(hr) && !frame && m_end != AV_NOPTS_VALUE)
+            hr = Encode(MakeSilence(m_end).get());
         if (SUCCEEDED(hr) && !frame)
             hr = Encode(nullptr);
         return hr;
     });
+}
+
+FramePtr SoundEncoder::MakeSilence(int64_t time) const
+{
+    FramePtr silence = NewSilence(m_codec->sample_fmt, m_codec->sample_rate, m_codec->ch_layout, m_codec->frame_size);
+    silence->pts = time;
+    return silence;
+}
+
+HRESULT SoundEncoder::EncodeWithinMargins(const AVFrame& frame)
+{
+    const int size = m_codec->frame_size;
+    const bool isFirst = std::exchange(m_end, frame.pts + size) == AV_NOPTS_VALUE;
+    const HRESULT hr = isFirst ? Encode(MakeSilence(frame.pts - size).get()) : S_OK;
+    if (FAILED(hr) || frame.nb_samples == size)
+        return FAILED(hr) ? hr : Encode(&frame);
+    const FramePtr whole = MakeSilence(frame.pts); // nothing may follow a short one
+    Check(av_samples_copy(whole->extended_data, frame.extended_data, 0, 0, frame.nb_samples,
+                          frame.ch_layout.nb_channels, m_codec->sample_fmt));
+    return Encode(whole.get());
 }
 
 HRESULT SoundEncoder::Encode(const AVFrame* frame)

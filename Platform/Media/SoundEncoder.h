@@ -30,13 +30,19 @@ public:
     AVRational TimeBase() const { return m_codec->time_base; }
     const AVCodecContext& Codec() const { return *m_codec; }
     bool IsOpen() const { return m_codec != nullptr; }
+    // Decoders of WMA drop the first frame and let the last one fade: one of silence stands before and behind the
+    // sound.
+    bool HasMargins() const { return m_codec->codec_id == AV_CODEC_ID_WMAV2; }
     void Close();
 
 private:
     HRESULT Encode(const AVFrame* frame);
+    HRESULT EncodeWithinMargins(const AVFrame& frame);
+    FramePtr MakeSilence(int64_t time) const;
 
     CodecPtr m_codec;
     SoundChain m_chain;
     std::deque<PacketPtr> m_ready;
+    int64_t m_end = AV_NOPTS_VALUE; // of the frames between the margins so far
 };
 } // namespace Media

@@ -186,14 +186,15 @@ constexpr size_t MostWaiting = 4000;
 class SoundTrack : public Track
 {
 public:
-    SoundTrack(TrackTarget& target, const SoundPlan& plan, const TrackTexts& texts) : m_target(target)
+    SoundTrack(TrackTarget& target, const SoundPlan& plan, const TrackTexts& texts)
+        : m_target(target), m_longestSilence(plan.longestSilence)
     {
         HRESULT hr = m_encoder.Open(plan.encoder, plan.format, plan.encoder.bits);
         if (SUCCEEDED(hr))
             hr = target.AddStream(m_encoder.Codec(), m_encoder.TimeBase(), 0, texts, &m_stream);
         if (FAILED(hr))
             AtlThrow(hr);
-        if (target.BeginsAtZero())
+        if (target.BeginsAtZero() && !m_encoder.HasMargins())
             m_runUp = ToMediaTime(m_encoder.Codec().initial_padding, {1, m_encoder.Codec().sample_rate});
     }
 
@@ -259,7 +260,7 @@ private:
             return S_OK;
         if (start > m_next + (isFirst ? 0 : LargestSlip))
         {
-            const HRESULT hr = PutSilence(frame, start);
+            const HRESULT hr = start - m_next > m_longestSilence ? LeaveGap(frame, start) : PutSilence(frame, start);
             if (FAILED(hr))
                 return hr;
         }
@@ -323,18 +324,22 @@ private:
         for (int64_t left = av_rescale(until - m_next, next.sample_rate, 10'000'000);
              left > 0 && SUCCEEDED(hr) && !m_target.IsStopping();)
         {
-            FramePtr silence = NewFrame();
-            silence->format = next.format;
-            silence->sample_rate = next.sample_rate;
-            silence->nb_samples = static_cast<int>(std::min<int64_t>(left, next.sample_rate));
-            Check(av_channel_layout_copy(&silence->ch_layout, &next.ch_layout));
-            Check(av_frame_get_buffer(silence.get(), 0));
-            av_samples_set_silence(silence->extended_data, 0, silence->nb_samples, next.ch_layout.nb_channels,
-                                   static_cast<AVSampleFormat>(next.format));
+            const FramePtr silence =
+                NewSilence(static_cast<AVSampleFormat>(next.format), next.sample_rate, next.ch_layout,
+                           static_cast<int>(std::min<int64_t>(left, next.sample_rate)));
             left -= silence->nb_samples;
             hr = PutFrame(*silence);
         }
         return hr;
+    }
+    // With silence at its edges, for encoders mix what lies on both sides.
+    HRESULT LeaveGap(const AVFrame& next, REFERENCE_TIME until)
+    {
+        constexpr REFERENCE_TIME Edge = 5'000'000;
+        const HRESULT hr = m_samples.num ? PutSilence(next, m_next + Edge) : S_OK;
+        m_next = until - Edge;
+        m_count = FromMediaTime(m_next, {1, m_samples.den});
+        return FAILED(hr) ? hr : PutSilence(next, until);
     }
     HRESULT PutFrame(AVFrame& frame)
     {
@@ -360,6 +365,7 @@ private:
     }
 
     TrackTarget& m_target;
+    const REFERENCE_TIME m_longestSilence;
     SoundEncoder m_encoder;
     int m_stream = 0;
     bool m_isComplete = false;

@@ -21,6 +21,7 @@ struct SoundPlan
 {
     SoundEncoderSettings encoder;
     SoundFormat format;
+    REFERENCE_TIME longestSilence = INT64_MAX; // that fills a gap; a longer gap stays one
 };
 
 // Where the tracks meet. Any thread may write.

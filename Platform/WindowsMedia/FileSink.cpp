@@ -1,57 +1,21 @@
 // The file at the end of an ASF writer.
+#include "Buffer.h"
 #include "DirectShow/Objects.h"
-
-#include <atlcom.h>
-#include <wmsdk.h>
 
 #include <algorithm>
 
 namespace
 {
-// Reads and writes within one allocation.
-class Buffer : public CComObjectRoot, public INSSBuffer
-{
-public:
-    BEGIN_COM_MAP(Buffer)
-    COM_INTERFACE_ENTRY(INSSBuffer)
-    END_COM_MAP()
-
-    std::vector<BYTE> bytes;
-
-    HRESULT GetLength(DWORD* length) override { return Answer(length, m_length); }
-    HRESULT SetLength(DWORD length) override
-    {
-        if (length > bytes.size())
-            return E_INVALIDARG;
-        m_length = length;
-        return S_OK;
-    }
-    HRESULT GetMaxLength(DWORD* length) override { return Answer(length, static_cast<DWORD>(bytes.size())); }
-    HRESULT GetBuffer(BYTE** buffer) override { return Answer(buffer, bytes.data()); }
-    HRESULT GetBufferAndLength(BYTE** buffer, DWORD* length) override
-    {
-        const HRESULT hr = GetBuffer(buffer);
-        return FAILED(hr) ? hr : GetLength(length);
-    }
-
-private:
-    template <class T> static HRESULT Answer(T* out, T value)
-    {
-        if (!out)
-            return E_POINTER;
-        *out = value;
-        return S_OK;
-    }
-    DWORD m_length = 0;
-};
-
-// Used by the one thread that writes.
-class FileSink : public CComObjectRoot, public IWMWriterFileSink
+// The file is used by the one thread that writes; the object's lock guards the callbacks. As a status callback it
+// passes on what the writer tells it.
+class FileSink : public CComObjectRoot, public IWMWriterFileSink, public IWMRegisterCallback, public IWMStatusCallback
 {
 public:
     BEGIN_COM_MAP(FileSink)
     COM_INTERFACE_ENTRY(IWMWriterFileSink)
     COM_INTERFACE_ENTRY(IWMWriterSink)
+    COM_INTERFACE_ENTRY(IWMRegisterCallback)
+    COM_INTERFACE_ENTRY(IWMStatusCallback)
     END_COM_MAP()
 
     HRESULT Open(const WCHAR* path) override
@@ -82,11 +46,7 @@ public:
         if (!out)
             return E_POINTER;
         *out = nullptr;
-        return Guarded([&] {
-            const auto buffer = MakeObject<Buffer>();
-            buffer->bytes.resize(size);
-            return buffer.QueryInterface(out);
-        });
+        return Guarded([&] { return WindowsMedia::MakeBuffer(size).QueryInterface(out); });
     }
     HRESULT OnDataUnit(INSSBuffer* unit) override
     {
@@ -105,12 +65,41 @@ public:
         return S_OK;
     }
 
+    HRESULT Advise(IWMStatusCallback* callback, void* context) override
+    {
+        const ObjectLock lock(this);
+        return callback ? Guarded([&] { return m_callbacks.emplace_back(callback, context), S_OK; }) : E_POINTER;
+    }
+    HRESULT Unadvise(IWMStatusCallback* callback, void* context) override
+    {
+        const ObjectLock lock(this);
+        const auto isIt = [&](const auto& entry) { return entry.first.p == callback && entry.second == context; };
+        return std::erase_if(m_callbacks, isIt) ? S_OK : E_INVALIDARG;
+    }
+    HRESULT OnStatus(WMT_STATUS status, HRESULT hr, WMT_ATTR_DATATYPE type, BYTE* value, void*) override
+    {
+        return Guarded([&] {
+            for (const auto& [callback, context] : GetCallbacks())
+                callback->OnStatus(status, hr, type, value, context);
+            return S_OK;
+        });
+    }
+
 private:
+    using Callbacks = std::vector<std::pair<CComPtr<IWMStatusCallback>, void*>>;
+
+    Callbacks GetCallbacks()
+    {
+        const ObjectLock lock(this);
+        return m_callbacks;
+    }
     HRESULT Seek(LONGLONG move, DWORD origin, ULARGE_INTEGER* position)
     {
         return m_file ? m_file->Seek({.QuadPart = move}, origin, position) : E_UNEXPECTED;
     }
+
     CComPtr<IStream> m_file;
+    Callbacks m_callbacks;
 };
 } // namespace
 

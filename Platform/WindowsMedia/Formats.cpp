@@ -1,5 +1,6 @@
 // The Windows Media codecs that the codec library stands in for, as the runtime lists them: codecs, formats, profiles.
 #include "DirectShow/Objects.h"
+#include "SoundQualities.h"
 
 #include <BuiltInModules.h>
 #include <atlcom.h>
@@ -10,6 +11,8 @@
 
 namespace
 {
+using namespace WindowsMedia;
+
 // ------------------------------------------------------------------------------------------------------------ tables
 struct CodecRow
 {
@@ -18,17 +21,15 @@ struct CodecRow
     const wchar_t* name;
 };
 constexpr CodecRow Codecs[] = {
-    {WMMEDIATYPE_Video, WMMEDIASUBTYPE_WMV3, L"Windows Media Video 9"},
-    {WMMEDIATYPE_Video, WMMEDIASUBTYPE_WVC1, L"Windows Media Video 9 Advanced Profile"},
-    {WMMEDIATYPE_Audio, WMMEDIASUBTYPE_WMAudioV9, L"Windows Media Audio 9"},
-    {WMMEDIATYPE_Audio, WMMEDIASUBTYPE_WMAudioProfessional, L"Windows Media Audio 9 Professional"},
+    {WMMEDIATYPE_Video, WMMEDIASUBTYPE_WMV3, L"Windows Media Video 8 (in place of 9)"},
+    {WMMEDIATYPE_Video, WMMEDIASUBTYPE_WVC1, L"Windows Media Video 8 (in place of 9 Advanced Profile)"},
+    {WMMEDIATYPE_Audio, WMMEDIASUBTYPE_WMAudioV9, L"Windows Media Audio Standard"},
+    {WMMEDIATYPE_Audio, WMMEDIASUBTYPE_WMAudioProfessional, L"Windows Media Audio Standard (in place of Professional)"},
 };
 
 constexpr DWORD SampleRates[] = {22050, 32000, 44100, 48000};
 constexpr DWORD Bitrates[] = {32000, 48000, 64000, 96000, 128000, 160000, 192000, 256000, 320000};
 constexpr DWORD LargestMonoBitrate = 160000;
-constexpr DWORD Qualities[] = {10, 25, 50, 75, 90, 98};
-constexpr DWORD QualityMark = 0x7FFFFF00; // in nAvgBytesPerSec, the quality in the low byte
 
 struct AudioFormat
 {
@@ -43,10 +44,10 @@ std::vector<AudioFormat> ListAudioFormats(bool vbr)
     {
         for (const WORD channels : {WORD(1), WORD(2)})
         {
-            for (const DWORD quality : Qualities)
+            for (const SoundQuality& quality : SoundQualities)
             {
                 if (vbr)
-                    formats.push_back({channels, sampleRate, QualityMark + quality});
+                    formats.push_back({channels, sampleRate, QualityMark + quality.level});
             }
             for (const DWORD bitrate : Bitrates)
             {

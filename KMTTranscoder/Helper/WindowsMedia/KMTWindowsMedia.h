@@ -20,6 +20,8 @@ void GetInstalledVideoCodecs(std::set<std::wstring>& names);
 bool IsAsfWriter(IBaseFilter* pFilter);
 HRESULT RemoveAllSinks(IBaseFilter* pWriter);
 HRESULT SetFileSink(IBaseFilter* pWriter, const wchar_t* path);
+HRESULT ConfigMultiplePass(IBaseFilter* pWriter, BOOL enable);
+HRESULT GetWriterAdvanced(IBaseFilter* pWriter, IWMWriterAdvanced2** ppAdvanced);
 
 // The media type of a stream, with its format block behind it.
 class StreamMediaType
@@ -28,6 +30,7 @@ public:
     HRESULT Read(IWMStreamConfig* pStreamConfig);
     const WM_MEDIA_TYPE& operator*() const { return *reinterpret_cast<const WM_MEDIA_TYPE*>(m_bytes.data()); }
     const WM_MEDIA_TYPE* operator->() const { return &**this; }
+    WM_MEDIA_TYPE* Get() { return reinterpret_cast<WM_MEDIA_TYPE*>(m_bytes.data()); }
 
 private:
     std::vector<BYTE> m_bytes;
@@ -50,6 +53,12 @@ struct AudioCodecFormatInfo
 
 // Reads the formats of all codecs on the first call; the queries below do it themselves.
 void EnumerateAudioFormats();
+
+// The first format with this bitrate, or the first of those whose quality is nearest and less than 1 away.
+bool FindAudioFormat(REFGUID codec, bool vbr, DWORD passes, DWORD samplesPerSecond, DWORD channels, DWORD bits,
+                     DWORD bitrate, AudioCodecFormatInfo& found);
+bool FindAudioFormat(REFGUID codec, bool vbr, DWORD passes, DWORD samplesPerSecond, DWORD channels, DWORD bits,
+                     double quality, AudioCodecFormatInfo& found);
 
 // The values of all formats that match. GUID_NULL matches every codec; the sets are added to.
 void CollectAudioPassCounts(REFGUID codec, std::set<DWORD>& passes);

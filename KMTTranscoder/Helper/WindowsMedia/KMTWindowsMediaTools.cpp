@@ -80,7 +80,7 @@ bool IsAsfWriter(IBaseFilter* pFilter)
     return CComQIPtr<IConfigAsfWriter>(pFilter).p != nullptr;
 }
 
-static HRESULT GetWriterAdvanced(IBaseFilter* pWriter, IWMWriterAdvanced2** ppAdvanced)
+HRESULT GetWriterAdvanced(IBaseFilter* pWriter, IWMWriterAdvanced2** ppAdvanced)
 {
     CComPtr<IServiceProvider> pServiceProvider;
     if (!pWriter)
@@ -117,6 +117,16 @@ HRESULT SetFileSink(IBaseFilter* pWriter, const wchar_t* path)
     KM_TRY(pFileSink->Open(path));
     KM_TRY(GetWriterAdvanced(pWriter, &pAdvanced));
     return pAdvanced->AddSink(pFileSink);
+}
+
+HRESULT ConfigMultiplePass(IBaseFilter* pWriter, BOOL enable)
+{
+    const CComQIPtr<IConfigAsfWriter2> pConfig(pWriter);
+    DWORD value = 0;
+    if (!pConfig)
+        return E_POINTER;
+    KM_TRY(pConfig->SetParam(AM_CONFIGASFWRITER_PARAM_MULTIPASS, static_cast<DWORD>(enable), 0));
+    return pConfig->GetParam(AM_CONFIGASFWRITER_PARAM_MULTIPASS, &value, nullptr);
 }
 
 HRESULT StreamMediaType::Read(IWMStreamConfig* pStreamConfig)

@@ -6,6 +6,7 @@
 #include <atlbase.h>
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 namespace KMTWindowsMedia
@@ -119,6 +120,22 @@ void Collect(const Filter& filter, DWORD FormatInfo::*field, std::set<DWORD>& va
     }
 }
 
+// Only what is less than 1 away counts: of whole numbers, the same one.
+template <class T> bool FindNearest(const Filter& filter, T FormatInfo::*field, T wanted, FormatInfo& found)
+{
+    double nearest = 1;
+    for (const FormatInfo& format : GetFormats())
+    {
+        const double distance = std::abs(static_cast<double>(format.*field) - static_cast<double>(wanted));
+        if (filter(format) && distance < nearest)
+        {
+            nearest = distance;
+            found = format;
+        }
+    }
+    return nearest < 1;
+}
+
 // The formats for a template and a mode that have a value in a field, if it must be at least something.
 template <class T> class ValueList
 {
@@ -169,6 +186,17 @@ ValueList<T> ListRates(const wchar_t* conformance, const wchar_t* mode, DWORD sa
 void EnumerateAudioFormats()
 {
     GetFormats();
+}
+
+bool FindAudioFormat(REFGUID codec, bool vbr, DWORD passes, DWORD samplesPerSecond, DWORD channels, DWORD bits,
+                     DWORD bitrate, AudioCodecFormatInfo& found)
+{
+    return FindNearest({codec, vbr, passes, samplesPerSecond, channels, bits}, &FormatInfo::bitrate, bitrate, found);
+}
+bool FindAudioFormat(REFGUID codec, bool vbr, DWORD passes, DWORD samplesPerSecond, DWORD channels, DWORD bits,
+                     double quality, AudioCodecFormatInfo& found)
+{
+    return FindNearest({codec, vbr, passes, samplesPerSecond, channels, bits}, &FormatInfo::quality, quality, found);
 }
 
 // --------------------------------------------------------------------------------------------------- sets of values

@@ -1,0 +1,118 @@
+// The encoder part of WMA and WMV files.
+#include "Helper/FileAccess.h"
+#include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
+#include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
+#include "KMTTranscoder/Helper/WindowsMedia/WriterGraph.h"
+#include "Runtime/Foundation.h"
+#include "Runtime/KMRuntimeLogger.h"
+
+using KMTWindowsMedia::IsWindowsMediaAvailable;
+
+namespace
+{
+bool IsWindowsMediaType(const wchar_t* wszProfileType)
+{
+    return IsEqualString(wszProfileType, KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC) ||
+           IsEqualString(wszProfileType, KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA) ||
+           IsEqualString(wszProfileType, KMT_PROFILETYPE_VIDEO_WINDOWSMEDIA);
+}
+
+class CKMTEncoderGraphFactoryWindowsMedia : public IKMTEncoderGraphFactory
+{
+public:
+    ~CKMTEncoderGraphFactoryWindowsMedia() override { DeleteTempFile(); }
+
+    bool CanCreateEncoderGraph(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
+                               CProfileWrapper&) override
+    {
+        CComBSTR bstrMediaType;
+        return pObjectInfo && IsWindowsMediaType(wszProfileType) && IsWindowsMediaAvailable() &&
+               SUCCEEDED(pObjectInfo->get_MediaType(&bstrMediaType));
+    }
+    HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                               const wchar_t* wszProfileType, CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
+                               PinList& videoPinList, PinList& audioPinList, PinList& subpicturePinList,
+                               IBaseFilter** ppSinkFilter) override;
+    bool CanValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
+                            IKMTranscoderProfile* pProfile) override
+    {
+        if (!pObjectInfo || !pProfile || !IsWindowsMediaAvailable())
+            return false;
+        if (IsEqualString(wszProfileType, KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA))
+            return GraphBuilders::GetSourceMediaType(pObjectInfo).IsAudio();
+        if (IsEqualString(wszProfileType, KMT_PROFILETYPE_VIDEO_WINDOWSMEDIA))
+            return GraphBuilders::GetSourceMediaType(pObjectInfo).IsVideo();
+        return IsEqualString(wszProfileType, KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC);
+    }
+    HRESULT ValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                            const wchar_t* wszProfileType, IKMTranscoderProfile* pProfile) override;
+
+private:
+    void DeleteTempFile() const
+    {
+        if (!m_wszTmpFileName.empty())
+            DeleteFileW(m_wszTmpFileName.c_str());
+    }
+
+    std::wstring m_wszTmpFileName; // that the last writer was given for a start; it stays empty
+};
+} // namespace
+
+HRESULT CKMTEncoderGraphFactoryWindowsMedia::ValidateProfile(IKMTranscoderOptions* pOptions,
+                                                             IKMRTTObjectInfo* pObjectInfo,
+                                                             const wchar_t* wszProfileType,
+                                                             IKMTranscoderProfile* pProfile)
+{
+    if (!pObjectInfo || !pProfile)
+        return E_POINTER;
+    if (!IsWindowsMediaType(wszProfileType))
+        return E_INVALIDARG;
+    if (!IsWindowsMediaAvailable())
+        return E_UNEXPECTED;
+    if (!CanValidateProfile(pOptions, pObjectInfo, wszProfileType, pProfile))
+        return E_FAIL;
+    CComBSTR bstrMediaType;
+    CObjectMediaType source;
+    KM_TRY(pObjectInfo->get_MediaType(&bstrMediaType));
+    source.Deserialize(bstrMediaType);
+    const ProfileHelperKind kind = source.IsAudio()   ? ProfileHelperKind_AudioOnly
+                                   : source.IsVideo() ? ProfileHelperKind_AudioVideo
+                                                      : ProfileHelperKind_None;
+    return ValidateEncoderProfile(pProfile, kind, pOptions);
+}
+
+HRESULT CKMTEncoderGraphFactoryWindowsMedia::CreateEncoderGraph(IKMTranscoderOptions* pOptions,
+                                                                IKMRTTObjectInfo* pObjectInfo,
+                                                                const wchar_t* wszProfileType,
+                                                                CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
+                                                                PinList& videoPinList, PinList& audioPinList, PinList&,
+                                                                IBaseFilter** ppSinkFilter)
+{
+    KM_TRACE_SCOPE();
+    if (!IsWindowsMediaAvailable())
+        return E_FAIL;
+    if (!pObjectInfo || !pGraph)
+        return E_POINTER;
+    if ((videoPinList.empty() && audioPinList.empty()) || !IsWindowsMediaType(wszProfileType))
+        return E_INVALIDARG;
+    DeleteTempFile();
+    m_wszTmpFileName = FileAccess::CreateTempFilePath();
+
+    IPin* const pVideoPin = videoPinList.empty() ? nullptr : videoPinList.front().p;
+    IPin* const pAudioPin = audioPinList.empty() ? nullptr : audioPinList.front().p;
+    CComPtr<IBaseFilter> pWmAsfWriter;
+    CComPtr<IFileSinkFilter> pFileSink;
+    KM_TRY(GraphBuilders::TakeValidCopy(*this, pOptions, pObjectInfo, wszProfileType, profileWrapper));
+    KM_CHECK_CALL(KMTWindowsMedia::BuildGraph(pOptions, pGraph, pVideoPin, pAudioPin, profileWrapper, &pWmAsfWriter));
+    // A writer wants a file name before it takes other sinks. The registry binds it to the real target later.
+    KM_CHECK_CALL(pWmAsfWriter.QueryInterface(&pFileSink));
+    KM_CHECK_CALL(pFileSink->SetFileName(m_wszTmpFileName.c_str(), NULL));
+    KM_CHECK_CALL(KMTWindowsMedia::RemoveAllSinks(pWmAsfWriter));
+    KM_CHECK_CALL(pWmAsfWriter.CopyTo(ppSinkFilter));
+    return S_OK;
+}
+
+std::unique_ptr<IKMTEncoderGraphFactory> GraphBuilders::CreateEncoderGraphFactoryWindowsMedia()
+{
+    return std::make_unique<CKMTEncoderGraphFactoryWindowsMedia>();
+}
