@@ -7,6 +7,8 @@
 #include <KMTProfileProperties.h>
 #include <KMTTranscoders.h>
 
+#include <span>
+
 namespace
 {
 struct OutputType
@@ -26,6 +28,8 @@ constexpr OutputType outputTypes[] = {
     {L"aif", KMT_PROFILETYPE_AUDIO_AIFF},
     {L"ac3", KMT_PROFILETYPE_AUDIO_AC3},
     {L"ape", KMT_PROFILETYPE_AUDIO_APE},
+    {L"wma", KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC},
+    {L"wmv", KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC},
     {L"mp4", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{90000001-E965-440D-9C3E-E04704629F99}"},
     {L"mkv", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{90000005-E965-440D-9C3E-E04704629F99}"},
     {L"mov", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{A0000001-E965-440D-9C3E-E04704629F99}"},
@@ -40,15 +44,18 @@ constexpr OutputType outputTypes[] = {
 };
 
 // What people expect of a film unless they ask for something else.
-constexpr std::pair<const wchar_t*, const wchar_t*> filmSettings[] = {
+using Setting = std::pair<const wchar_t*, const wchar_t*>;
+constexpr Setting filmSettings[] = {
     // As the source.
     {KMTVideoProperty::Width, L"0"},
     {KMTVideoProperty::Height, L"0"},
-    {KMTVideoProperty::FrameRate, L"0"},
     // Browsers and phones show interlaced pictures with combs.
     {KMTVideoProperty::SignalType, L"SignalType.Progressive"},
     {KMTVideoProperty::Deinterlacing, L"Deinterlacing.InterpolateAdaptive"},
     {KMTVideoProperty::Resizing, L"Resizing.Bicubic"}, // sharper than a new profile has it
+};
+constexpr Setting encoderSettings[] = {
+    {KMTVideoProperty::FrameRate, L"0"}, // as the source
     // A new profile leaves these tools of the encoder alone: its files are twice as large.
     {KMTVideoProperty::BiPrediction, L"1"},
     {KMTVideoProperty::MaxConsecutiveBFrames, L"3"},
@@ -60,6 +67,16 @@ constexpr std::pair<const wchar_t*, const wchar_t*> filmSettings[] = {
     {KMTVideoProperty::PsychoVisualPicture, L"1"},
     {KMTVideoProperty::PsychoVisualMacroBlock, L"1"},
 };
+
+constexpr Setting windowsMediaSettings[] = {
+    {KMTVideoProperty::FramerateConversion, L"FramerateConversion.None"},
+};
+
+void SetProperties(IKMTranscoderProfileGeneric* profile, std::span<const Setting> settings)
+{
+    for (const auto& [name, value] : settings)
+        SetProperty(profile, std::wstring(name) + L"=" + value);
+}
 
 const OutputType& FindOutputType(const std::wstring& output)
 {
@@ -93,8 +110,13 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output,
     if (type.encoderProfile)
     {
         SetProperty(profile, std::wstring(KMTGeneralProperty::KDProfileType) + L"=" + type.encoderProfile);
-        for (const auto& [name, value] : filmSettings)
-            SetProperty(profile, std::wstring(name) + L"=" + value);
+        SetProperties(profile, filmSettings);
+        SetProperties(profile, encoderSettings);
+    }
+    if (std::wstring_view(type.extension) == L"wmv")
+    {
+        SetProperties(profile, filmSettings);
+        SetProperties(profile, windowsMediaSettings);
     }
     if (std::wstring_view(type.profileType) == KMT_PROFILETYPE_VIDEO_MPEG)
         SetProperty(profile, std::wstring(KMTVideoProperty::Resizing) + L"=Resizing.Bicubic");
@@ -121,7 +143,8 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const Arguments& arguments, con
     const ProfileMaker make = [&](const auto& settings) { return MakeProfileWith(arguments.output, source, settings); };
     CComPtr<IKMProfilePropertyContainer> picture;
     make({})->GetVideoStreamProperties(0, &picture);
-    return picture ? make(arguments.settings) : MakeProfileLikeSource(make, source, arguments.settings);
+    return picture && !MustLeaveOutPictures(arguments) ? make(arguments.settings)
+                                                       : MakeProfileLikeSource(make, source, arguments.settings);
 }
 
 std::wstring GetKnownExtensions()
@@ -130,4 +153,9 @@ std::wstring GetKnownExtensions()
     for (const OutputType& type : outputTypes)
         known += std::wstring(known.empty() ? L"" : L", ") + type.extension;
     return known;
+}
+
+bool MustLeaveOutPictures(const Arguments& arguments)
+{
+    return std::wstring_view(FindOutputType(arguments.output).extension) == L"wma";
 }

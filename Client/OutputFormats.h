@@ -11,3 +11,5 @@
 CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const Arguments& arguments, const SourceFacts& source);
 // "wav, mp3, …"
 std::wstring GetKnownExtensions();
+// The format is one for sound, but its profile would take pictures too.
+bool MustLeaveOutPictures(const Arguments& arguments);

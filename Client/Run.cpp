@@ -68,6 +68,27 @@ template <class T, class Owner> CComPtr<T> Configurator(Owner* owner, const wcha
     return configurator;
 }
 
+// Each stream of a file is a child of its item.
+void SwitchOffPictures(IKMTranscoderItemConfigurator* item)
+{
+    CComBSTR name;
+    for (LONG i = 0; SUCCEEDED(item->GetChildName(i, &name)); ++i)
+    {
+        CComPtr<IKMTranscoderItemConfigurator> stream;
+        CComPtr<IKMCFPropertyView> facts;
+        CComPtr<IKMTranscoderOptions> options;
+        CComVariant type;
+        Check(item->GetChild(name, &stream), L"the engine lists no streams");
+        Check(stream->GetItemMetaData(&facts), L"the engine describes no streams");
+        facts->Read(CComBSTR(KMT_METADATA_ITEM_TYPE), &type);
+        if (type.vt != VT_BSTR || std::wstring_view(type.bstrVal) != KMT_ITEM_TYPE_STREAMVIDEO)
+            continue;
+        stream->GetItemOptions(&options);
+        Check(Option<IKMTranscoderOptionUseItem>(options, KMT_OPTION_USEITEM)->SetUseItem(0),
+              L"the picture can't be left out");
+    }
+}
+
 // The engine takes full paths: "a: b.flac" would read as a URL, or as a file on a drive.
 std::wstring FullPath(const std::wstring& name)
 {
@@ -122,6 +143,8 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
     Check(Option<IKMTranscoderOptionSetOutputFileName>(options, KMT_OPTION_SETOUTPUTFILENAME)
               ->SetOutputFileName(CComBSTR(FullPath(arguments.output)), VARIANT_FALSE),
           arguments.output + L": not a possible name");
+    if (MustLeaveOutPictures(arguments))
+        SwitchOffPictures(item);
     if (arguments.range)
     {
         const auto units = [](double seconds) {
