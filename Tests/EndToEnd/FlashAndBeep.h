@@ -29,3 +29,19 @@ inline void ExpectColor(const std::array<int, 3>& color, const std::array<int, 3
         EXPECT_NEAR(color[i], expected[i], 12) << "channel " << i;
 }
 inline constexpr std::array Red{255, 0, 0}, Blue{0x20, 0x40, 0x60};
+
+// The box around what is bright, in pixels.
+inline RECT FindBright(const Picture& picture, int firstLine = 0, int lineStep = 1)
+{
+    RECT box{picture.width, picture.height, 0, 0};
+    for (int y = firstLine; y < picture.height; y += lineStep)
+    {
+        for (int x = 0; x < picture.width; ++x)
+        {
+            if (picture.rgb[static_cast<size_t>((y * picture.width + x) * 3 + 1)] > 128)
+                box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x + 1),
+                       std::max(box.bottom, y + 1)};
+        }
+    }
+    return box;
+}

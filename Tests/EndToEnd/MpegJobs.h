@@ -1,56 +1,13 @@
 // Jobs that make MPEG files, each with what is expected of its result.
 #pragma once
 
-#include "Conversions.h"
-#include "FlashAndBeep.h"
+#include "Jobs.h"
 
-#include "Interfaces/KMTProfileProperties.h"
-#include "Support/MediaGraph.h"
-
-#include <functional>
-
-struct MpegJob
-{
-    std::string source, target; // names in the folder
-    Conversions::Settings settings;
-    std::function<void(const std::string& path)> check;
-    std::function<void(Conversions& conversions, LONG file)> prepare;
-    double start = 0, stop = -1;
-};
+using MpegJob = Job;
 
 inline void RunMpegJobs(const MediaFolder& folder, const std::vector<MpegJob>& jobs)
 {
-    Conversions conversions;
-    for (LONG file = 0; const MpegJob& job : jobs)
-    {
-        SCOPED_TRACE(job.target);
-        ASSERT_EQ(conversions.Add(folder.WidePath(job.source), KMT_PROFILETYPE_VIDEO_MPEG, folder.WidePath(job.target),
-                                  job.settings, job.start, job.stop),
-                  S_OK);
-        if (job.prepare)
-            job.prepare(conversions, file);
-        ++file;
-    }
-    conversions.Start();
-    const std::vector<std::string> results = conversions.Wait();
-    ASSERT_EQ(results.size(), jobs.size());
-    for (size_t i = 0; i < jobs.size(); ++i)
-    {
-        SCOPED_TRACE(jobs[i].target);
-        EXPECT_EQ(results[i], "Finished");
-        if (results[i] == "Finished")
-            jobs[i].check(folder.Path(jobs[i].target));
-    }
-}
-
-// A check of the decoded film, which has pictures.
-inline std::function<void(const std::string&)> Shown(std::function<void(const Film&)> check)
-{
-    return [=](const std::string& path) {
-        const Film film(path);
-        ASSERT_FALSE(film.pictures.empty());
-        check(film);
-    };
+    RunJobs(folder, KMT_PROFILETYPE_VIDEO_MPEG, jobs);
 }
 
 // "Dvd" and so on.

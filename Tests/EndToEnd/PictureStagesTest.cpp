@@ -13,22 +13,6 @@ const Settings Fine{{Video::Bitrate, 3'000'000}, {Video::MaxBitrate, 6'000'000}}
 const Settings SuperResolution{{Video::AisrModel, L"KMT.AISR.Model.espcn"}};
 constexpr std::array Black{0, 0, 0};
 
-// The box around what is bright, in pixels.
-RECT FindBright(const Picture& picture, int firstLine = 0, int lineStep = 1)
-{
-    RECT box{picture.width, picture.height, 0, 0};
-    for (int y = firstLine; y < picture.height; y += lineStep)
-    {
-        for (int x = 0; x < picture.width; ++x)
-        {
-            if (picture.rgb[static_cast<size_t>((y * picture.width + x) * 3 + 1)] > 128)
-                box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x + 1),
-                       std::max(box.bottom, y + 1)};
-        }
-    }
-    return box;
-}
-
 TEST(PictureStages, AreFoundInThePictures)
 {
     const MediaFolder folder;
