@@ -136,7 +136,7 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
     Check(item->GetItemOptions(&options), L"the item has no options");
 
     // The profile says what comes out.
-    const SourceFacts facts = ReadSourceFacts(input);
+    const SourceFacts facts = isTimeline ? ReadTimelineFacts(input) : ReadSourceFacts(input);
     const CComPtr<IKMTranscoderProfileGeneric> profile = MakeProfile(arguments, facts);
     Check(Option<IKMTranscoderOptionGenericProfile>(options, KMT_OPTION_GENERICPROFILE)->SetProfile(profile),
           arguments.input + L": there is nothing in it for " + arguments.output);

@@ -1,6 +1,8 @@
 // Edited projects as input.
 #pragma once
 
+#include "Source.h"
+
 #include <KMTOptions.h>
 #include <atlcom.h>
 
@@ -8,6 +10,8 @@
 #include <string>
 
 bool IsTimeline(const std::wstring& input);
+// The length of a project, and the format of its first audio group.
+SourceFacts ReadTimelineFacts(const std::wstring& uri);
 
 // Ends a conversion at the first clip that can't be read. The lock guards the message.
 class ClipWatch : public CComObjectRootEx<CComMultiThreadModel>, public IKMTCallbackEditingEngineError
