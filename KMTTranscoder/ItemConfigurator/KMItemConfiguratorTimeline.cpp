@@ -9,6 +9,7 @@
 #include "Runtime/Foundation.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace
 {

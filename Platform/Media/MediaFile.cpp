@@ -121,7 +121,7 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
     // The reader guesses places in MP3 files from the bitrate, and with them the times.
     const bool isGuess = av_match_name("mp3", m_input->iformat->name);
     const bool hasTimes = !av_match_name("h264", m_input->iformat->name); // else pictures are counted
-    if (!isGuess && hasTimes && SeekToKeyPicture(position - GetLongestRunUp(m_input)))
+    if (!isGuess && hasTimes && position > 0 && CountsOn() && SeekToKeyPicture(position - GetLongestRunUp(m_input)))
     {
         m_isAtStart = false;
         return S_OK;
@@ -136,6 +136,42 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
     m_skipTo = isGuess ? std::max<REFERENCE_TIME>(0, position - SeekMargin) : 0;
     SkipUnread();
     return S_OK;
+}
+
+// Recordings that were put together count anew in each part, so a search by time ends in any of them. Looks at places
+// all over the file for a time that steps back.
+bool MediaFile::CountsOn()
+{
+    constexpr int Places = 32;
+    constexpr REFERENCE_TIME LongStepBack = 10'000'000; // the streams of one part lie closer together
+    if (!av_match_name(m_input->iformat->name, "mpeg,mpegts"))
+        return true;
+    const int64_t size = avio_size(m_input->pb);
+    REFERENCE_TIME latest = NoMediaTime;
+    for (int place = 0; place < Places; ++place)
+    {
+        const REFERENCE_TIME time = ReadTimeAt(size / Places * place);
+        if (time != NoMediaTime && time + LongStepBack < latest)
+            return false;
+        latest = std::max(latest, time);
+    }
+    return true;
+}
+
+// Of the first picture or sound behind a byte, as the file counts.
+REFERENCE_TIME MediaFile::ReadTimeAt(int64_t byte)
+{
+    if (av_seek_frame(m_input.Context(), -1, byte, AVSEEK_FLAG_BYTE) < 0)
+        return NoMediaTime;
+    for (PacketPtr packet = NewPacket(); m_input.Read(packet.get()) == S_OK; av_packet_unref(packet.get()))
+    {
+        const AVStream& stream = *m_input->streams[packet->stream_index];
+        const AVMediaType kind = stream.codecpar->codec_type;
+        const int64_t time = packet->dts != AV_NOPTS_VALUE ? packet->dts : packet->pts;
+        if (time != AV_NOPTS_VALUE && (kind == AVMEDIA_TYPE_VIDEO || kind == AVMEDIA_TYPE_AUDIO))
+            return ToMediaTime(time, stream.time_base);
+    }
+    return NoMediaTime;
 }
 
 // False: better from the beginning.

@@ -30,6 +30,8 @@ public:
     HRESULT Seek(REFERENCE_TIME position);
 
 private:
+    bool CountsOn();
+    REFERENCE_TIME ReadTimeAt(int64_t byte);
     bool SeekByTime(REFERENCE_TIME position);
     bool SeekToKeyPicture(REFERENCE_TIME position);
     unsigned FindPictures() const;

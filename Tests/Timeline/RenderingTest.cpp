@@ -3,6 +3,9 @@
 
 #include "KMTTranscoder/Helper/Metadata/MetadataKeys.h"
 
+#include <algorithm>
+#include <thread>
+
 namespace
 {
 using Rendering = TimelineClient;
@@ -214,6 +217,28 @@ TEST_F(Rendering, BecomesMpegWithBurntInSubtitles)
     EXPECT_NEAR(film.aspect, 16 / 9., 0.02);
 }
 
+TEST_F(Rendering, BecomesWindowsMedia)
+{
+    MakeClip("a.mp4");
+    const LONG item =
+        AddJob(BothGroups({{"a.mp4", 2.4, 3.4}, {"a.mp4", 0.8, 1.6}}), "a.wmv", {{Video::FrameRate, 25.0}});
+    Option<IKMTranscoderOptionRange>(item, KMT_OPTION_RANGE)->SetRange(2'000'000, 16'000'000);
+    RunAll();
+    const Film film(Out("a.wmv"));
+    ASSERT_EQ(Numbers(film), Counting({{66, 85}, {21, 35}}));
+    ExpectBeeps(film, 0, {film.pictures[10].time, film.pictures[25].time}, 0.02);
+}
+
+TEST_F(Rendering, FindsItsPlaceInRecordingsThatWerePutTogether)
+{
+    const std::string first = MakeClip("first.ts", "-c:v libx264 -g 10 -c:a mp2");
+    const std::string second = MakeClip("second.ts", "-c:v libx264 -g 10 -c:a mp2", "25", "negate");
+    std::ofstream(folder.Path("both.ts")) << std::ifstream(first).rdbuf() << std::ifstream(second).rdbuf();
+    AddJob(VideoGroup({{"both.ts", 2.41, 2.49}, {"both.ts", 6.41, 6.49}}), "a.mp4");
+    RunAll();
+    EXPECT_EQ(Numbers(Film(Out("a.mp4"))), (std::vector{61, 62, 255 - 61, 255 - 62}));
+}
+
 TEST_F(Rendering, OptionsOfAnItemAreFoundInTheResult)
 {
     MakeClip("a.mp4");
@@ -274,7 +299,7 @@ TEST_F(Rendering, TheTranscodersRotationHoldsForAllItems)
     EXPECT_EQ(isOn, VARIANT_FALSE);
     const Picture picture = Film(Out("a.mp4")).pictures.at(0);
     EXPECT_LT(picture.At(0.25, 0.8)[1], 8);
-    EXPECT_NEAR(picture.At(0.6, 0.1)[1], 192, 10);
+    EXPECT_NEAR(picture.At(0.4, 0.1)[1], 192, 10);
 }
 
 TEST_F(Rendering, OnlyTheSoundOfOneWholeClipPassesThrough)

@@ -5,7 +5,11 @@
 #include "EndToEnd/Film.h"
 #include "Interfaces/KMTProfileProperties.h"
 #include "KMTTranscoder/Helper/Timelines.h"
+#include "Support/DisplayMatrix.h"
 #include "Transcoder/TranscoderClient.h"
+
+#include <fstream>
+#include <map>
 
 namespace General = KMTGeneralProperty;
 namespace Video = KMTVideoProperty;
@@ -95,16 +99,7 @@ protected:
     // A film that is stored on its side.
     void MakeTurnedClip(const std::string& name)
     {
-        std::fstream file(MakeClip(name, "-c:v libx264 -c:a aac", "25", "transpose=cclock"),
-                          std::ios::in | std::ios::out | std::ios::binary);
-        const std::string bytes(std::istreambuf_iterator<char>(file), {});
-        file.seekp(static_cast<std::streamoff>(bytes.find("tkhd") + 44)); // the matrix
-        file.write("\0\0\0\0"
-                   "\0\1\0\0"
-                   "\0\0\0\0"
-                   "\xFF\xFF\0\0"
-                   "\0\0\0\0",
-                   20);
+        SetDisplayMatrix(MakeClip(name, "-c:v libx264 -c:a aac", "25", "transpose=clock"), TurnedLeft);
     }
     // 0: black. part: of the picture's width that the clip fills.
     static int NumberOf(const Picture& picture, double part = 1)
@@ -142,9 +137,10 @@ protected:
     {
         const std::string extension = std::filesystem::path(target).extension();
         const std::map<std::string, const wchar_t*> types = {
-            {".mp4", KMT_PROFILETYPE_KAVODIGITAL_GENERIC}, {".mkv", KMT_PROFILETYPE_KAVODIGITAL_GENERIC},
-            {".wav", KMT_PROFILETYPE_AUDIO_WAVE},          {".mp3", KMT_PROFILETYPE_AUDIO_MP3},
-            {".flac", KMT_PROFILETYPE_AUDIO_FLAC},         {".mpg", KMT_PROFILETYPE_VIDEO_MPEG},
+            {".mp4", KMT_PROFILETYPE_KAVODIGITAL_GENERIC},  {".mkv", KMT_PROFILETYPE_KAVODIGITAL_GENERIC},
+            {".wav", KMT_PROFILETYPE_AUDIO_WAVE},           {".mp3", KMT_PROFILETYPE_AUDIO_MP3},
+            {".flac", KMT_PROFILETYPE_AUDIO_FLAC},          {".mpg", KMT_PROFILETYPE_VIDEO_MPEG},
+            {".wmv", KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC},
         };
         if (extension == ".mp4" || extension == ".mkv")
             settings.insert(settings.begin(),

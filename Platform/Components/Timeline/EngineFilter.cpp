@@ -5,6 +5,7 @@
 #include "Media/Component.h"
 
 #include <algorithm>
+#include <functional>
 
 namespace Media::Editing
 {

@@ -2,6 +2,9 @@
 #include "GroupRenderer.h"
 
 #include <cstring>
+#include <deque>
+#include <optional>
+#include <utility>
 
 namespace Media::Editing
 {

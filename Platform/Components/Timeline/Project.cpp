@@ -5,6 +5,7 @@
 #include <msxml.h>
 
 #include <algorithm>
+#include <climits>
 #include <optional>
 
 namespace Media::Editing
