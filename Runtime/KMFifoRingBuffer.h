@@ -161,13 +161,16 @@ public:
         const std::lock_guard lock(m_lock);
         DiscardAllLocked();
     }
-    // Empty and open again; a write that still waits belongs to the run before and ends.
-    void Reset()
+    // Empty and open again; a write that still waits belongs to the run before and ends. Returns how many elements were
+    // dropped.
+    LONGLONG Reset()
     {
         const std::lock_guard lock(m_lock);
+        const LONGLONG dropped = m_fill;
         AbortLocked();
         DiscardAllLocked();
         m_endOfData = false;
+        return dropped;
     }
 
 private:

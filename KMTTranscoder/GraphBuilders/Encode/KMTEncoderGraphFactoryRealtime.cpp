@@ -23,6 +23,9 @@ constexpr RealtimeFactoryEntry realtimeFactories[] = {
     {KMT_PROFILENAME_LPCM_REALTIME, CreateEncoderGraphFactoryLpcmRealtime},
     {KMT_PROFILENAME_PCMWAVE_REALTIME, CreateEncoderGraphFactoryWaveRealtime},
     {KMT_PROFILENAME_MP3_REALTIME, CreateEncoderGraphFactoryMp3Realtime},
+    {KMT_PROFILENAME_WMA_REALTIME, CreateEncoderGraphFactoryWindowsMediaRealtime},
+    {KMT_PROFILENAME_WMV_REALTIME, CreateEncoderGraphFactoryWindowsMediaRealtime},
+    {KMT_PROFILENAME_WMV_ADVANCED_REALTIME, CreateEncoderGraphFactoryWindowsMediaRealtime},
 };
 
 bool IsRealtimeType(const wchar_t* wszProfileType)

@@ -13,6 +13,7 @@ std::unique_ptr<IKMTEncoderGraphFactoryRealtime> CreateEncoderGraphFactoryAacRea
 std::unique_ptr<IKMTEncoderGraphFactoryRealtime> CreateEncoderGraphFactoryLpcmRealtime();
 std::unique_ptr<IKMTEncoderGraphFactoryRealtime> CreateEncoderGraphFactoryWaveRealtime();
 std::unique_ptr<IKMTEncoderGraphFactoryRealtime> CreateEncoderGraphFactoryMp3Realtime();
+std::unique_ptr<IKMTEncoderGraphFactoryRealtime> CreateEncoderGraphFactoryWindowsMediaRealtime();
 
 // Fails for a profile that is not a realtime one.
 HRESULT GetRealtimeName(IKMTranscoderProfile* pProfile, CComBSTR& bstrName);

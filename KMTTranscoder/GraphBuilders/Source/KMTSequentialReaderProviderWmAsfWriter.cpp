@@ -4,6 +4,7 @@
 #include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMFifoRingBuffer.h"
+#include "Runtime/SequentialReaderControl.h"
 #include "Runtime/WatchedVariable.h"
 
 #include <comutils.h>
@@ -68,7 +69,8 @@ private:
     DWORD m_length = 0;
 };
 
-// The FIFO's lock guards all that the writer's thread and the reader share.
+// The FIFO's lock guards all that the writer's thread and the reader share. Restart comes while no writer
+// runs.
 class CKMWMWriterSink : public CComObjectRootEx<CComMultiThreadModel>, public IWMWriterSink
 {
 public:
@@ -84,6 +86,7 @@ public:
         if (m_bHeaderWritten)
             return S_OK;
         const HRESULT hr = OnDataUnit(pHeader);
+        pHeader->GetLength(&m_headerSize);
         m_bHeaderWritten = true;
         return hr;
     }
@@ -105,7 +108,9 @@ public:
         BYTE* pBytes = nullptr;
         DWORD length = 0;
         KM_TRY(pDataUnit->GetBufferAndLength(&pBytes, &length));
-        m_fifo.Write(length, pBytes, nullptr, INFINITE);
+        ULONG written = 0;
+        m_fifo.Write(length, pBytes, &written, INFINITE);
+        m_written += written;
         return S_OK;
     }
     HRESULT OnEndWriting() override
@@ -128,19 +133,33 @@ public:
         KM_LOG(Info, L"Disconnecting WM Writer Sink");
         m_fifo.Abort();
     }
+    CKMFifoRingBuffer<BYTE>& GetFifo() { return m_fifo; }
+    // The header of one run fits the packets of the next, so a reader that has it whole needs no other.
+    void Restart(bool isAtBeginning)
+    {
+        const LONGLONG read = m_written - m_fifo.Reset();
+        if (isAtBeginning || read < m_headerSize)
+            m_bHeaderWritten = false;
+        m_written = m_headerSize = 0;
+    }
 
 private:
     CKMFifoRingBuffer<BYTE> m_fifo{1 << 20};
+    LONGLONG m_written = 0; // bytes, in this run
+    DWORD m_headerSize = 0; // 0: this run has written none
     KMRuntimeLogger::CRuntimeLoggerWatchedVariable<bool> m_bHeaderWritten{
         false, L"m_bHeaderWritten", KMRuntimeLogger::Severity::Info, L"KMTTranscoder", this, L"CKMWMWriterSink"};
     KMRuntimeLogger::CObjectLifetime m_lifetime{this, L"CKMWMWriterSink"};
 };
 
-class CKMWMWriterSinkSequentialReaderProxy : public CComObjectRootEx<CComMultiThreadModel>, public IKMPCSequentialReader
+class CKMWMWriterSinkSequentialReaderProxy : public CComObjectRootEx<CComMultiThreadModel>,
+                                             public IKMPCSequentialReader,
+                                             public ISequentialReaderControl
 {
 public:
     BEGIN_COM_MAP(CKMWMWriterSinkSequentialReaderProxy)
     COM_INTERFACE_ENTRY(IKMPCSequentialReader)
+    COM_INTERFACE_ENTRY(ISequentialReaderControl)
     END_COM_MAP()
 
     HRESULT FinalConstruct() { return CComUtils::CreateComObject(&m_pSink); }
@@ -167,6 +186,10 @@ public:
         *pEnd = m_pSink->IsEndOfData() ? VARIANT_TRUE : VARIANT_FALSE;
         return S_OK;
     }
+
+    void FreeWriter() override { m_pSink->GetFifo().Abort(); }
+    void EndStream() override { m_pSink->GetFifo().SetEndOfData(); }
+    void RestartStream(bool isAtBeginning) override { m_pSink->Restart(isAtBeginning); }
 
 private:
     CComPtr<CComObject<CKMWMWriterSink>> m_pSink;

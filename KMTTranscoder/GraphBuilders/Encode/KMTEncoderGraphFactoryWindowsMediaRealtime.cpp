@@ -1,0 +1,161 @@
+// The encoder part of realtime WMA and WMV.
+#include "Helper/FileAccess.h"
+#include "KMTTranscoder/GraphBuilders/AsfWriterChain.h"
+#include "KMTTranscoder/GraphBuilders/Encode/RealtimeEncoding.h"
+#include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
+#include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
+#include "Runtime/Foundation.h"
+#include "Runtime/KMCFPropertyAccessor.h"
+#include "Runtime/KMRuntimeLogger.h"
+
+#include <algorithm>
+#include <tuple>
+
+using namespace GraphBuilders;
+using KMTWindowsMedia::IsWindowsMediaAvailable;
+
+namespace
+{
+struct Limits
+{
+    LONG usual, least, most;
+    LONG Fit(LONG value) const { return value == 0 ? usual : std::clamp(value, least, most); }
+};
+constexpr Limits widths{720, 32, 2048}, heights{576, 32, 2048};
+constexpr Limits videoBitrates{5050000, 100000, 10000000}, audioBitrates{216000, 48000, 384000};
+
+bool IsFilmProfile(IKMTranscoderProfile* pProfile)
+{
+    return HasRealtimeName(pProfile, {KMT_PROFILENAME_WMV_REALTIME, KMT_PROFILENAME_WMV_ADVANCED_REALTIME});
+}
+
+HRESULT AdaptPictures(IKMRTTObjectInfo* pObjectInfo, IKMTranscoderProfileRealTime* pProfile)
+{
+    constexpr wchar_t resolutionKey[] = L"KMDS.MetaData.Resolution";
+    CComBSTR bstrTvFormat;
+    CComPtr<IKMDSObjectMetaData> pMetaData;
+    CComPtr<IKMCFPropertyHolder> pStream;
+    LONG width = 0, height = 0, bitrate = 0;
+    KM_TRY(pProfile->GetTvFormat(&bstrTvFormat));
+    KM_TRY(pObjectInfo->get_ObjectMetaData(&pMetaData));
+    KM_TRY(FindStreamByType(pMetaData, L"VIDEO", &pStream));
+    KM_TRY(pProfile->GetResolutionX(&width));
+    KM_TRY(pProfile->GetResolutionY(&height));
+    if (const CKMCFPropertyAccessor stream(pStream); (width == 0 || height == 0) && stream.HasProperty(resolutionKey))
+        std::tie(width, height) = stream.GetDimension(resolutionKey);
+
+    const LONG lines = IsEqualString(bstrTvFormat, L"NTSC")  ? 480
+                       : IsEqualString(bstrTvFormat, L"PAL") ? 576
+                                                             : heights.most;
+    KM_TRY(pProfile->SetResolutionX(widths.Fit(width) / 4 * 4));
+    KM_TRY(pProfile->SetResolutionY(std::min(heights.Fit(height), lines) / 4 * 4));
+    KM_TRY(pProfile->GetVideoBitrate(&bitrate));
+    return pProfile->SetVideoBitrate(videoBitrates.Fit(bitrate));
+}
+
+HRESULT AdaptRealtimeProfileWindowsMedia(IKMRTTObjectInfo* pObjectInfo, IKMTranscoderProfile* pProfile)
+{
+    if (!pObjectInfo || !pProfile)
+        return E_POINTER;
+    CComPtr<IKMTranscoderProfileRealTime> pRealtime;
+    LONG bitrate = 0;
+    KM_TRY(pProfile->QueryInterface(&pRealtime));
+    if (IsFilmProfile(pProfile))
+        KM_TRY(AdaptPictures(pObjectInfo, pRealtime));
+    KM_TRY(pRealtime->GetAudioBitrate(&bitrate));
+    KM_TRY(pRealtime->SetAudioBitrate(audioBitrates.Fit(bitrate)));
+    KM_TRY(pRealtime->SetChannels(0));
+    return pRealtime->SetAudioSampleRate(0);
+}
+
+HRESULT ReadSettings(IKMTranscoderProfile* pProfile, AsfWriterSettings& settings)
+{
+    CComPtr<IKMTranscoderProfileRealTime> pRealtime;
+    VARIANT_BOOL isConstant = VARIANT_TRUE;
+    KM_TRY(pProfile->QueryInterface(&pRealtime));
+    KM_TRY(pRealtime->GetVideoBitrate(&settings.videoBitrate));
+    KM_TRY(pRealtime->GetResolutionX(&settings.width));
+    KM_TRY(pRealtime->GetResolutionY(&settings.height));
+    KM_TRY(pRealtime->GetQuality(&settings.quality));
+    KM_TRY(pRealtime->GetVideoFrameRate(&settings.frameRate));
+    KM_TRY(pRealtime->GetAudioBitrate(&settings.audioBitrate));
+    KM_TRY(pRealtime->GetUseConstantBitrate(&isConstant));
+    KM_TRY(pRealtime->GetAudioSampleRate(&settings.sampleRate));
+    KM_TRY(pRealtime->GetChannels(&settings.channels));
+    settings.audioMode = isConstant ? cbr : qb;
+    settings.videoMode = isConstant ? cbr : vbr_average_bitrate;
+    settings.isAdvancedProfile = HasRealtimeName(pProfile, {KMT_PROFILENAME_WMV_ADVANCED_REALTIME});
+    return S_OK;
+}
+
+// A writer wants a file name before it takes other sinks.
+HRESULT PrepareForReader(IBaseFilter* pWriter)
+{
+    CComPtr<IFileSinkFilter> pFileSink;
+    KM_TRY(pWriter->QueryInterface(&pFileSink));
+    const std::wstring path = FileAccess::CreateTempFilePath();
+    HRESULT hr = pFileSink->SetFileName(path.c_str(), nullptr);
+    if (SUCCEEDED(hr))
+        hr = KMTWindowsMedia::RemoveAllSinks(pWriter);
+    DeleteFileW(path.c_str());
+    return hr;
+}
+
+class CKMTEncoderGraphFactoryWindowsMediaRealtime : public IKMTEncoderGraphFactoryRealtime
+{
+public:
+    bool CanCreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                               IKMTranscoderProfile* pProfile) override
+    {
+        return CanValidateProfile(pOptions, pObjectInfo, pProfile);
+    }
+    HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                               IKMTranscoderProfile* pProfile, IGraphBuilder* pGraph, PinList& videoPinList,
+                               PinList& audioPinList, IBaseFilter** ppSinkFilter) override;
+    bool CanValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo,
+                            IKMTranscoderProfile* pProfile) override
+    {
+        if (!IsWindowsMediaAvailable())
+            return false;
+        const CObjectMediaType source = GetSourceMediaType(pObjectInfo);
+        return IsFilmProfile(pProfile) ? source.IsVideo() || source.IsImage()
+                                       : HasRealtimeName(pProfile, {KMT_PROFILENAME_WMA_REALTIME}) && source.IsAudio();
+    }
+    HRESULT ValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                            IKMTranscoderProfile* pProfile) override
+    {
+        if (!pObjectInfo)
+            return E_POINTER;
+        return CanValidateProfile(pOptions, pObjectInfo, pProfile)
+                   ? AdaptRealtimeProfileWindowsMedia(pObjectInfo, pProfile)
+                   : E_FAIL;
+    }
+};
+
+HRESULT CKMTEncoderGraphFactoryWindowsMediaRealtime::CreateEncoderGraph(
+    IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo, IKMTranscoderProfile* pProfile,
+    IGraphBuilder* pGraph, PinList& videoPinList, PinList& audioPinList, IBaseFilter** ppSinkFilter)
+{
+    KM_TRACE_SCOPE();
+    if (!IsWindowsMediaAvailable())
+        return E_FAIL;
+    if (!pObjectInfo || !pProfile || !pGraph)
+        return E_POINTER;
+    KM_TRY(ValidateProfile(pOptions, pObjectInfo, pProfile));
+    AsfWriterSettings settings{.hasVideo = IsFilmProfile(pProfile), .hasAudio = !audioPinList.empty(), .isLive = true};
+    if (settings.hasVideo && videoPinList.empty())
+        return E_FAIL;
+    KM_TRY(ReadSettings(pProfile, settings));
+
+    CComPtr<IBaseFilter> pWriter;
+    KM_TRY(BuildEncoderGraphWmAsfWriter(pGraph, settings.hasAudio ? audioPinList.front().p : nullptr,
+                                        settings.hasVideo ? videoPinList.front().p : nullptr, &pWriter, settings));
+    KM_TRY(PrepareForReader(pWriter));
+    return pWriter.CopyTo(ppSinkFilter);
+}
+} // namespace
+
+std::unique_ptr<IKMTEncoderGraphFactoryRealtime> GraphBuilders::CreateEncoderGraphFactoryWindowsMediaRealtime()
+{
+    return std::make_unique<CKMTEncoderGraphFactoryWindowsMediaRealtime>();
+}
