@@ -15,8 +15,8 @@ struct OutputType
 {
     const wchar_t* extension;
     const wchar_t* profileType;
-    const wchar_t* encoderProfile = nullptr; // of files with a picture: the container
-    const wchar_t* codecs[2]{};              // picture and sound, where players expect others than usual
+    std::optional<GUID> encoderProfile; // of files with a picture: the container
+    const wchar_t* codecs[2]{};         // picture and sound, where players expect others than usual
 };
 constexpr OutputType outputTypes[] = {
     {L"wav", KMT_PROFILETYPE_AUDIO_WAVE},
@@ -30,17 +30,14 @@ constexpr OutputType outputTypes[] = {
     {L"ape", KMT_PROFILETYPE_AUDIO_APE},
     {L"wma", KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC},
     {L"wmv", KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC},
-    {L"mp4", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{90000001-E965-440D-9C3E-E04704629F99}"},
-    {L"mkv", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{90000005-E965-440D-9C3E-E04704629F99}"},
-    {L"mov", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{A0000001-E965-440D-9C3E-E04704629F99}"},
-    {L"avi",
-     KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
-     L"{80000004-E965-440D-9C3E-E04704629F99}",
-     {L"Encoding.Video.Mpeg4", L"Encoding.Audio.Mp3"}},
-    {L"flv", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"{70000003-E965-440D-9C3E-E04704629F99}"},
+    {L"mp4", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, KMTContainer::Mp4},
+    {L"mkv", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, KMTContainer::Mkv},
+    {L"mov", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, KMTContainer::Mov},
+    {L"avi", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, KMTContainer::Avi, {KMTVideoEncoding::Mpeg4, KMTAudioEncoding::Mp3}},
+    {L"flv", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, KMTContainer::Flv},
     {L"mpg", KMT_PROFILETYPE_VIDEO_MPEG},
     {L"mpeg", KMT_PROFILETYPE_VIDEO_MPEG},
-    {L"m2ts", KMT_PROFILETYPE_VIDEO_MPEG, nullptr, {L"Encoding.Video.BdHdmv", L"Encoding.Audio.Ac3"}},
+    {L"m2ts", KMT_PROFILETYPE_VIDEO_MPEG, nullptr, {KMTVideoEncoding::BdHdmv, KMTAudioEncoding::Ac3}},
 };
 
 // What people expect of a film unless they ask for something else.
@@ -50,9 +47,9 @@ constexpr Setting filmSettings[] = {
     {KMTVideoProperty::Width, L"0"},
     {KMTVideoProperty::Height, L"0"},
     // Browsers and phones show interlaced pictures with combs.
-    {KMTVideoProperty::SignalType, L"SignalType.Progressive"},
-    {KMTVideoProperty::Deinterlacing, L"Deinterlacing.InterpolateAdaptive"},
-    {KMTVideoProperty::Resizing, L"Resizing.Bicubic"}, // sharper than a new profile has it
+    {KMTVideoProperty::SignalType, KMTSignalType::Progressive},
+    {KMTVideoProperty::Deinterlacing, KMTDeinterlacing::InterpolateAdaptive},
+    {KMTVideoProperty::Resizing, KMTResizing::Bicubic}, // sharper than a new profile has it
 };
 constexpr Setting encoderSettings[] = {
     {KMTVideoProperty::FrameRate, L"0"}, // as the source
@@ -69,13 +66,20 @@ constexpr Setting encoderSettings[] = {
 };
 
 constexpr Setting windowsMediaSettings[] = {
-    {KMTVideoProperty::FramerateConversion, L"FramerateConversion.None"},
+    {KMTVideoProperty::FramerateConversion, KMTFramerateConversion::None},
 };
 
 void SetProperties(IKMTranscoderProfileGeneric* profile, std::span<const Setting> settings)
 {
     for (const auto& [name, value] : settings)
         SetProperty(profile, std::wstring(name) + L"=" + value);
+}
+
+std::wstring GuidText(REFGUID id)
+{
+    wchar_t text[39];
+    StringFromGUID2(id, text, std::size(text));
+    return text;
 }
 
 const OutputType& FindOutputType(const std::wstring& output)
@@ -109,7 +113,7 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output,
     Check(factory->CreateProfile(CComBSTR(type.profileType), &profile), L"the engine has no such format");
     if (type.encoderProfile)
     {
-        SetProperty(profile, std::wstring(KMTGeneralProperty::KDProfileType) + L"=" + type.encoderProfile);
+        SetProperty(profile, std::wstring(KMTGeneralProperty::KDProfileType) + L"=" + GuidText(*type.encoderProfile));
         SetProperties(profile, filmSettings);
         SetProperties(profile, encoderSettings);
     }
@@ -119,7 +123,7 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output,
         SetProperties(profile, windowsMediaSettings);
     }
     if (std::wstring_view(type.profileType) == KMT_PROFILETYPE_VIDEO_MPEG)
-        SetProperty(profile, std::wstring(KMTVideoProperty::Resizing) + L"=Resizing.Bicubic");
+        SetProperty(profile, std::wstring(KMTVideoProperty::Resizing) + L"=" + KMTResizing::Bicubic);
     if (type.codecs[0])
     {
         SetProperty(profile, std::wstring(KMTVideoProperty::Encoding) + L"=" + type.codecs[0]);

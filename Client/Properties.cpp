@@ -32,7 +32,7 @@ std::vector<CComVariant> GetList(IKMProfilePropertyValues* values)
     CComBSTR kind;
     CComPtr<IKMVariantList> list;
     LONG count = 0;
-    if (!values || FAILED(values->GetRestrictionType(&kind)) || kind != L"RestrictionType.List" ||
+    if (!values || FAILED(values->GetRestrictionType(&kind)) || kind != KMTRestrictionType::List ||
         FAILED(values->GetValueList(&list)) || FAILED(list->GetCount(&count)))
         return {};
     std::vector<CComVariant> items(static_cast<size_t>(count));
@@ -48,7 +48,7 @@ std::wstring AllowedValues(IKMProfilePropertyContainer* properties, BSTR name, b
     CComBSTR kind;
     if (!values || FAILED(values->GetRestrictionType(&kind)))
         return L"nothing";
-    if (kind == L"RestrictionType.Range")
+    if (kind == KMTRestrictionType::Range)
     {
         CComVariant minimum, maximum;
         values->GetMinimum(&minimum);
@@ -83,7 +83,7 @@ void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setti
             CComBSTR type;
             section->GetValueType(name, &type);
             CComVariant value(setting.substr(equals + 1).c_str());
-            const VARTYPE wanted = type == L"ValueType.Int64" ? VT_I8 : type == L"ValueType.Double" ? VT_R8 : VT_BSTR;
+            const VARTYPE wanted = type == KMTValueType::Int64 ? VT_I8 : type == KMTValueType::Double ? VT_R8 : VT_BSTR;
             VARIANT_BOOL readOnly = VARIANT_FALSE;
             if (SUCCEEDED(section->IsReadOnly(name, &readOnly)) && readOnly)
                 throw Failure{name.Text() + L" can't be set"};

@@ -49,7 +49,7 @@ CComPtr<ClipWatch> ClipWatch::Register(IKMTranscoderOptionCallbackRegistry* regi
 
 HRESULT ClipWatch::OnEditingEngineError(LONG, BSTR text, GUID, LONG, BSTR context, LONG* pAction)
 {
-    *pAction = 1; // stop
+    *pAction = KMT_Action_Stop;
     return Guarded([&] {
         const std::lock_guard lock(m_lock);
         m_message = std::wstring(context) + L": " + text;

@@ -75,6 +75,7 @@ enum KMT_Error : LONG
     KMT_Error_General = 1,
     KMT_Error_NotValidSource = 2,
     KMT_Error_CannotRestart = 3,
+    KMT_Error_ItemAborted = 4, // an item of a list was cancelled while it ran
     KMT_Error_NotValidCD = 5,
     KMT_Error_CannotUseSource = 6,
     KMT_Error_NotValidProfile = 7,
@@ -87,7 +88,28 @@ enum KMT_Error : LONG
     KMT_Error_FileExists = 16,
     KMT_Error_Mp3HDFormatLimit = 17,
     KMT_Error_CopyProtected = 18,
+    KMT_Error_OutOfMemory = 19,
     KMT_Error_Last = 20,
+};
+
+// What is to happen after an error; options and callbacks pass it as a LONG.
+enum KMT_Action : LONG
+{
+    KMT_Action_None = 0, // a callback leaves it to the option; an existing target gets another name
+    KMT_Action_Stop = 1,
+    KMT_Action_Skip = 2, // an existing target stays and its job is left out; a list goes on after a failed item
+    KMT_Action_Retry = 3,
+    KMT_Action_Overwrite = 4, // an existing target; a failed item of a list is tried again
+    KMT_Action_NewName = 5,   // an existing target; a failed item of a list is tried again
+    // Only for clips of timelines. Both go on; the second also sets the editing engine's own flag for errors.
+    KMT_Action_Continue = 6,
+    KMT_Action_ContinueWithErrorFlag = 7,
+};
+
+enum KMT_SplitMode : LONG
+{
+    KMT_SplitMode_Size = 0, // the limit counts bytes
+    KMT_SplitMode_Time = 1, // milliseconds; any other value counts as this one
 };
 
 enum KMT_AnalysisMode : LONG
@@ -164,7 +186,7 @@ struct IKMTranscoderOptionDvdAnalysisMode : IUnknown
 struct IKMTranscoderOptionSplitLimit : IUnknown
 {
     static constexpr IID iid = "{40A16649-4568-4403-BAAA-B6599A8D7EF8}"_guid;
-    // 0: parts are limited in bytes, any other value: in milliseconds; less than 2^20 counts as 2^20.
+    // A KMT_SplitMode. In both modes a limit of less than 2^20 counts as 2^20.
     virtual HRESULT SetSplitMode(LONG mode) = 0;
     virtual HRESULT GetSplitMode(LONG* pMode) = 0;
     virtual HRESULT SetSplitLimit(LONGLONG limit) = 0;
@@ -196,8 +218,7 @@ struct IKMTranscoderOptionSetOutputFileName : IUnknown
 
 // The target in place of a file, for sound and films alike.
 // - The file begins where the stream stands when the first job after SetOutputStream starts, and each later job begins
-// it
-//   anew there. The bytes in front of it are never read or written.
+//   it anew there. The bytes in front of it are never read or written.
 // - The stream ends with the file, and stands there after a finished job. The job fails with KMT_Error_NotValidTarget
 //   where that can't be: older content is longer and SetSize fails, or an earlier job has written and Seek fails.
 // - Write may take a part of the bytes; taking none means that the stream is full.
@@ -295,7 +316,8 @@ struct IKMTranscoderOptionSubtitle : IUnknown
 struct IKMTranscoderOptionGenericProfile : IUnknown
 {
     static constexpr IID iid = "{C1D4E312-86C8-4869-AD5A-2DC3E2440A31}"_guid;
-    // Makes the item's default profile when none was set.
+    // Makes the item's default profile when none was set. That of a film makes it 720 x 576 at 25 pictures a second:
+    // set width, height and frame rate to 0 to keep the source's.
     virtual HRESULT GetProfile(IKMTranscoderProfileGeneric** ppProfile) = 0;
     virtual HRESULT SetProfile(IKMTranscoderProfileGeneric* pProfile) = 0;
     virtual HRESULT GetProfileTypeCount(LONG* pCount) = 0;
@@ -329,7 +351,8 @@ struct IKMTranscoderOptionKavoDigitalExtraProfile : IUnknown
     virtual HRESULT SetUseOnlyExtraProfile(VARIANT_BOOL onlyExtra) = 0;
 };
 
-// Sizes in bytes, computed anew from the item's options at each call.
+// Sizes in bytes, computed anew from the item's options at each call. 0 where the profile has no bitrate, as a film's
+// default profile, which encodes by quality.
 struct IKMTranscoderOptionEstimatedOutputSize : IUnknown
 {
     static constexpr IID iid = "{6101A685-6C76-4C89-B94A-1DF45C96F522}"_guid;
@@ -339,8 +362,8 @@ struct IKMTranscoderOptionEstimatedOutputSize : IUnknown
 
 // Errors
 
-// Actions: 0 none, 1 fail, 2 skip or ignore, 3 to 5 try again; for an existing target 4 writes over it, 0 and 5 take
-// another name.
+// Takes the KMT_Action values up to KMT_Action_NewName. Unless they are set, an existing target is written over (never
+// a source, nor an earlier target of the run) and every other error stops.
 struct IKMTranscoderOptionActionOnError : IUnknown
 {
     static constexpr IID iid = "{451B0C0A-2197-4DA2-8DDF-51B6D78F520A}"_guid;
@@ -372,6 +395,8 @@ struct IKMTranscoderProgressOptionAudioCDTrackNumber : IUnknown
 
 // Source facts and metadata
 
+// Only the items of a list know their source. That of a file transcoder's item is empty: ask IKMDSMetaDataExtractor
+// (KavoServices.h) about the file.
 struct IKMTranscoderOptionGetSourceInfo : IUnknown
 {
     static constexpr IID iid = "{75DB7E75-D5EE-4584-8036-7734C9CFF7D3}"_guid;
@@ -393,6 +418,8 @@ struct IKMTranscoderOptionGetSourceInfo : IUnknown
 struct IKMTranscoderOptionEditMetaData : IUnknown
 {
     static constexpr IID iid = "{50966B92-208B-49D0-9493-542304777FA5}"_guid;
+    // A copy under the KMT_METADATA_… keys: Add what is to change, and hand its view to SetMetaData. The target gets
+    // them as tags (Client/Examples/Files.cpp).
     virtual HRESULT GetMetaData(IKMCFPropertyCollection** ppMetaData) = 0;
     // Values that can't be edited are left as they are.
     virtual HRESULT SetMetaData(IKMCFPropertyView* pMetaData) = 0;
@@ -481,7 +508,14 @@ struct IKMTranscoderOptionCallbackRegistry : IUnknown
 };
 
 // Implemented by clients. A callback must not wait for another thread that uses the same transcoder's registry. Actions
-// are those of IKMTranscoderOptionActionOnError.
+// are KMT_Action values.
+//
+//     callback                          is called by
+//     TargetFileError                   every transcoder that writes files, but DVD to DVD
+//     GeneralError, SourceFileError     the list
+//     AudioCdRipError                   the list, for tracks of an audio CD
+//     EditingEngineError                the timeline transcoder and the list
+//     Preview, Thumbnail, DvdItemChange the DVD transcoders, when the DVD component sends them; ours doesn't
 
 struct IKMTCallbackGeneralError : IUnknown
 {

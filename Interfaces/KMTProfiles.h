@@ -4,6 +4,8 @@
 // pointer frees it.
 #pragma once
 
+#include "KMTProfileValues.h"
+
 #include <objbase.h>
 #include <oleauto.h>
 

@@ -8,7 +8,7 @@ enum TranscoderJobState : LONG
 {
     TranscoderJobState_Pending = 0,
     TranscoderJobState_Running = 1,
-    TranscoderJobState_Paused = 2,
+    TranscoderJobState_Paused = 2, // only DVD analysis and DVD to DVD; other jobs read Running while they are paused
     TranscoderJobState_Finished = 3,
     TranscoderJobState_Aborted = 4,
     TranscoderJobState_Failed = 5,

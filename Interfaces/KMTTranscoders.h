@@ -63,6 +63,8 @@ struct IKMTranscoder : IUnknown
     // The context may be null.
     virtual HRESULT Subscribe(IKMCFEventHandler* pHandler, IKMCFEventContext* pContext,
                               IKMCFEventSubscription** ppSubscription) = 0;
+    // Returns at once. Every used item needs a target folder, an absolute output name or an output stream; without, the
+    // start fails (files: E_FAIL, video discs: E_POINTER).
     virtual HRESULT StartTranscoder() = 0;
     virtual HRESULT CancelTranscoder() = 0;
     virtual HRESULT CanPause(VARIANT_BOOL* pCanPause) = 0;

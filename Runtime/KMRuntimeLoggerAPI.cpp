@@ -64,6 +64,8 @@ std::wstring SourceName(const char* file)
 {
     std::string name(PathInSources(file));
     name.erase(0, name.find('/') + 1);
+    if (name.starts_with("Helper/")) // the log knows the engine's helpers without their topics' folders
+        name = "Helper" + name.substr(name.rfind('/'));
     name.erase(std::min(name.rfind('.'), name.size()));
     for (char& c : name)
         if (c == '/')

@@ -5,16 +5,6 @@
 
 #include <comutils.h>
 
-namespace
-{
-enum Action : LONG
-{
-    NoAnswer = 0,
-    Stop = 1,
-    SetErrorFlag = 7, // of the editing engine
-};
-} // namespace
-
 HRESULT CEditingEngineErrorCallback::Install(IFilterGraph* pGraph, COptionCallbackRegistry* pCallbackRegistry,
                                              IKMTranscoderOptionEEActionOnError* pEEActionOnError,
                                              std::function<void()> stop, CEditingEngineErrorCallback** ppCallback)
@@ -30,11 +20,11 @@ HRESULT CEditingEngineErrorCallback::Install(IFilterGraph* pGraph, COptionCallba
 
     CComPtr<IKaEditingEngineFilter> pFilter;
     CComPtr<IKaEditingEngineSettings> pSettings;
-    LONG action = SetErrorFlag;
+    LONG action = KMT_Action_ContinueWithErrorFlag;
     if (SUCCEEDED(DirectShowHelper::QueryGraphInterface(pGraph, &pFilter)) &&
         SUCCEEDED(pFilter.QueryInterface(&pSettings)) && SUCCEEDED(pSettings->put_ErrorHandler(pCallback)) &&
         SUCCEEDED(pEEActionOnError->GetEEAction(&action)))
-        pSettings->put_ErrorAction(action == SetErrorFlag);
+        pSettings->put_ErrorAction(action == KMT_Action_ContinueWithErrorFlag);
     return pCallback.CopyTo(ppCallback);
 }
 
@@ -69,12 +59,12 @@ try
         return E_POINTER;
     if (errorCode == KaEditingError_None)
         return S_OK;
-    LONG action = NoAnswer;
+    LONG action = KMT_Action_None;
     m_pCallbackRegistry->FireEditingEngineError(errorCode, CComBSTR(text), id, number, context, &action);
-    if (action == NoAnswer)
+    if (action == KMT_Action_None)
         m_pEEActionOnError->GetEEAction(&action);
     const std::lock_guard lock(m_lock);
-    if (action == Stop && m_stop)
+    if (action == KMT_Action_Stop && m_stop)
         std::exchange(m_stop, nullptr)();
     return S_OK;
 }

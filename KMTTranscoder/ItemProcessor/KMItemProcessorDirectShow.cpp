@@ -22,7 +22,6 @@
 namespace
 {
 constexpr LONGLONG UnitsPerSecond = 10'000'000;
-constexpr auto OutOfMemoryError = static_cast<KMT_Error>(19);
 
 // Muxers that tell how far they are, in the order in which they are asked.
 constexpr CLSID CLSID_MuxerA = "{15F4670D-0564-4916-AF1A-6B5CD36E7792}"_guid;
@@ -532,7 +531,7 @@ HRESULT CKMItemProcessorDirectShow::HandleErrorAbort(HRESULT hrError)
         m_pProgress->SetErrorCode(KMT_Error_CopyProtected);
         return E_FAIL;
     case static_cast<ULONG>(E_OUTOFMEMORY):
-        m_pProgress->SetErrorCode(OutOfMemoryError);
+        m_pProgress->SetErrorCode(KMT_Error_OutOfMemory);
         return E_FAIL;
     case static_cast<ULONG>(STG_E_MEDIUMFULL): // that of the target, or of the temporary files
     case static_cast<ULONG>(HRESULT_FROM_WIN32(ERROR_DISK_FULL)):

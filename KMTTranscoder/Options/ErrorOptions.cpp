@@ -26,6 +26,8 @@ std::wstring ErrorCodeToString(KMT_Error code)
         KMT_ERROR_NAME(KMT_Error_Mp3HDFormatLimit)
         KMT_ERROR_NAME(KMT_Error_CopyProtected)
         KMT_ERROR_NAME(KMT_Error_Last)
+    default: // the log has no name for the codes 4 and 19 either
+        break;
     }
 #undef KMT_ERROR_NAME
     return KMRuntimeLogger::FormatString(L"<invalid transcoder error code %d>", static_cast<LONG>(code));
@@ -34,20 +36,20 @@ std::wstring ErrorCodeToString(KMT_Error code)
 COptionActionOnError::COptionActionOnError()
 {
     for (LONG code = KMT_Error_General; code < KMT_Error_Last; ++code)
-        m_actions[code] = 1;
-    m_actions[KMT_Error_FileExists] = 4;
+        m_actions[code] = KMT_Action_Stop;
+    m_actions[KMT_Error_FileExists] = KMT_Action_Overwrite;
 }
 
 LONG COptionActionOnError::GetActionForError(LONG code) const
 {
     const auto found = m_actions.find(code);
-    return found == m_actions.end() ? 0 : found->second;
+    return found == m_actions.end() ? KMT_Action_None : found->second;
 }
 
 HRESULT COptionActionOnError::SetAction(KMT_Error code, LONG action)
 try
 {
-    if (action < 0 || action > 5)
+    if (action < KMT_Action_None || action > KMT_Action_NewName)
         return E_NOTIMPL;
     m_actions[code] = action;
     return S_OK;

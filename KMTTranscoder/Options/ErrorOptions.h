@@ -36,7 +36,7 @@ public:
     HRESULT SetEEAction(LONG action) override { return Set(m_action, action); }
 
 private:
-    LONG m_action = 6;
+    LONG m_action = KMT_Action_Continue;
 };
 
 // The first error of a progress node wins. Each report has its own lock; a parent takes its children's after its own.

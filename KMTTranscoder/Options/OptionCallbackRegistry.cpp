@@ -23,7 +23,7 @@ struct CCallOfClient
 bool ClearAction(LONG* pAction)
 {
     if (pAction)
-        *pAction = 0;
+        *pAction = KMT_Action_None;
     return pAction != nullptr;
 }
 } // namespace

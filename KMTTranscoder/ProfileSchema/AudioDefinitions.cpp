@@ -1,4 +1,5 @@
 // The nine profile types with one audio stream. Bit rates are in bits per second, sample rates in Hz.
+#include "Interfaces/KMTProfileValues.h"
 #include "KMTTranscoder/ProfileSchema/AacFormats.h"
 #include "KMTTranscoder/ProfileSchema/AudioFormats.h"
 #include "KMTTranscoder/ProfileSchema/ProfileDefinitions.h"
@@ -13,17 +14,17 @@ namespace
 {
 namespace Audio = KMTAudioProperty;
 
-constexpr wchar_t Average[] = L"BitrateMode.Average";
-constexpr wchar_t Constant[] = L"BitrateMode.Constant";
-constexpr wchar_t Variable[] = L"BitrateMode.Variable";
+using KMTBitrateMode::Average;
+using KMTBitrateMode::Constant;
+using KMTBitrateMode::Variable;
 
-constexpr wchar_t AacAuto[] = L"Encoding.Audio.Aac";
-constexpr wchar_t AacLc[] = L"Encoding.Audio.Aac.LowComplexity";
-constexpr wchar_t AacHe[] = L"Encoding.Audio.Aac.HighEfficiency";
-constexpr wchar_t AacPs[] = L"Encoding.Audio.Aac.ParametricStereo";
-constexpr wchar_t AacHd[] = L"Encoding.Audio.Aac.HighDefinition";
-constexpr wchar_t Mp3[] = L"Encoding.Audio.Mp3";
-constexpr wchar_t Mp3Pro[] = L"Encoding.Audio.Mp3.Pro";
+constexpr auto& AacAuto = KMTAudioEncoding::Aac;
+constexpr auto& AacLc = KMTAudioEncoding::AacLowComplexity;
+constexpr auto& AacHe = KMTAudioEncoding::AacHighEfficiency;
+constexpr auto& AacPs = KMTAudioEncoding::AacParametricStereo;
+constexpr auto& AacHd = KMTAudioEncoding::AacHighDefinition;
+using KMTAudioEncoding::Mp3;
+using KMTAudioEncoding::Mp3Pro;
 
 ProfileDefinition MakeAudioDefinition(PropertyDescriptions properties)
 {
@@ -52,11 +53,11 @@ ProfilePropertyRestriction MakeQualityRange(double defaultQuality = 1.0)
 PropertyDescriptions GetMixingProperties()
 {
     return {
-        {Audio::UpMixing, MakeList({L"UpMixing.Default", L"UpMixing.Plain", L"UpMixing.Music", L"UpMixing.Movie"})},
+        {Audio::UpMixing, MakeList({KMTUpMixing::Default, KMTUpMixing::Plain, KMTUpMixing::Music, KMTUpMixing::Movie})},
         {Audio::DownMixing,
-         MakeList({L"DownMixing.Default", L"DownMixing.Music", L"DownMixing.MusicMaxx", L"DownMixing.Movie",
-                   L"DownMixing.MovieMaxx", L"DownMixing.Headphone", L"DownMixing.HeadphoneMaxx",
-                   L"DownMixing.VirtualSpeaker", L"DownMixing.VirtualSpeakerMaxx"})},
+         MakeList({KMTDownMixing::Default, KMTDownMixing::Music, KMTDownMixing::MusicMaxx, KMTDownMixing::Movie,
+                   KMTDownMixing::MovieMaxx, KMTDownMixing::Headphone, KMTDownMixing::HeadphoneMaxx,
+                   KMTDownMixing::VirtualSpeaker, KMTDownMixing::VirtualSpeakerMaxx})},
         {Audio::AmpFactor, MakeRange(1.0, 0.0, 5.0, 0.001)},
     };
 }

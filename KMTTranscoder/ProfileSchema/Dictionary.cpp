@@ -1,5 +1,7 @@
 #include "KMTTranscoder/ProfileSchema/Dictionary.h"
 
+#include "Interfaces/KMTProfileValues.h"
+
 #include <algorithm>
 #include <span>
 #include <string_view>
@@ -29,16 +31,16 @@ constexpr Entry<KaAudioEncFormat> Names<KaAudioEncFormat>[] = {
     {L"KDX_MPEG_AUDIO", KaAudioEnc_MP2},
     {L"KDX_AC3_AUDIO", KaAudioEnc_AC3},
     {L"KDX_LPCM_AUDIO", KaAudioEnc_LPCM},
-    {L"Encoding.Audio.Ac3", KaAudioEnc_AC3},
-    {L"Encoding.Audio.Lpcm", KaAudioEnc_LPCM},
-    {L"Encoding.Audio.Mpeg2", KaAudioEnc_MP2},
-    {L"Encoding.Audio.Aac.LowComplexity", KaAudioEnc_AAC_LC},
-    {L"Encoding.Audio.Aac.HighEfficiency", KaAudioEnc_AAC_HE},
-    {L"Encoding.Audio.Aac.ParametricStereo", KaAudioEnc_AAC_PS},
-    {L"Encoding.Audio.Aac.HighDefinition", KaAudioEnc_AAC_HD},
-    {L"Encoding.Audio.Aac", KaAudioEnc_AAC_Auto},
-    {L"Encoding.Audio.Mp3", KaAudioEnc_MP3},
-    {L"Encoding.Audio.Mp3.Pro", KaAudioEnc_MP3Pro},
+    {KMTAudioEncoding::Ac3, KaAudioEnc_AC3},
+    {KMTAudioEncoding::Lpcm, KaAudioEnc_LPCM},
+    {KMTAudioEncoding::Mpeg2, KaAudioEnc_MP2},
+    {KMTAudioEncoding::AacLowComplexity, KaAudioEnc_AAC_LC},
+    {KMTAudioEncoding::AacHighEfficiency, KaAudioEnc_AAC_HE},
+    {KMTAudioEncoding::AacParametricStereo, KaAudioEnc_AAC_PS},
+    {KMTAudioEncoding::AacHighDefinition, KaAudioEnc_AAC_HD},
+    {KMTAudioEncoding::Aac, KaAudioEnc_AAC_Auto},
+    {KMTAudioEncoding::Mp3, KaAudioEnc_MP3},
+    {KMTAudioEncoding::Mp3Pro, KaAudioEnc_MP3Pro},
 };
 
 template <>
@@ -46,9 +48,9 @@ constexpr Entry<KoEncBitrateMode> Names<KoEncBitrateMode>[] = {
     {L"vbr", KoEncBitrate_Variable},
     {L"cbr", KoEncBitrate_Constant},
     {L"abr", KoEncBitrate_Average},
-    {L"BitrateMode.Variable", KoEncBitrate_Variable},
-    {L"BitrateMode.Constant", KoEncBitrate_Constant},
-    {L"BitrateMode.Average", KoEncBitrate_Average},
+    {KMTBitrateMode::Variable, KoEncBitrate_Variable},
+    {KMTBitrateMode::Constant, KoEncBitrate_Constant},
+    {KMTBitrateMode::Average, KoEncBitrate_Average},
 };
 
 template <>
@@ -58,11 +60,11 @@ constexpr Entry<GraphBuilders::WmEncodingBitrateMode> Names<GraphBuilders::WmEnc
     {L"qb", GraphBuilders::qb},
     {L"vbr_average_bitrate", GraphBuilders::vbr_average_bitrate},
     {L"vbr_max_bitrate", GraphBuilders::vbr_max_bitrate},
-    {L"BitrateMode.Constant", GraphBuilders::cbr},
-    {L"BitrateMode.Constant2Pass", GraphBuilders::cbr_2pass},
-    {L"BitrateMode.Variable", GraphBuilders::qb},
-    {L"BitrateMode.VariableUnconstrained", GraphBuilders::vbr_average_bitrate},
-    {L"BitrateMode.VariableConstrained", GraphBuilders::vbr_max_bitrate},
+    {KMTBitrateMode::Constant, GraphBuilders::cbr},
+    {KMTBitrateMode::Constant2Pass, GraphBuilders::cbr_2pass},
+    {KMTBitrateMode::Variable, GraphBuilders::qb},
+    {KMTBitrateMode::VariableUnconstrained, GraphBuilders::vbr_average_bitrate},
+    {KMTBitrateMode::VariableConstrained, GraphBuilders::vbr_max_bitrate},
 };
 
 template <>
@@ -72,22 +74,22 @@ constexpr Entry<KaDeinterlaceMethod> Names<KaDeinterlaceMethod>[] = {
     {L"Interpolate", KaDeinterlace_Interpolate},
     {L"InterpolateAdaptive", KaDeinterlace_InterpolateAdaptive},
     {L"MotionAdaptive", KaDeinterlace_MotionAdaptive},
-    {L"Deinterlacing.Weave", KaDeinterlace_Weave},
-    {L"Deinterlacing.Blend", KaDeinterlace_Blend},
-    {L"Deinterlacing.Interpolate", KaDeinterlace_Interpolate},
-    {L"Deinterlacing.InterpolateAdaptive", KaDeinterlace_InterpolateAdaptive},
-    {L"Deinterlacing.MotionAdaptive", KaDeinterlace_MotionAdaptive},
+    {KMTDeinterlacing::Weave, KaDeinterlace_Weave},
+    {KMTDeinterlacing::Blend, KaDeinterlace_Blend},
+    {KMTDeinterlacing::Interpolate, KaDeinterlace_Interpolate},
+    {KMTDeinterlacing::InterpolateAdaptive, KaDeinterlace_InterpolateAdaptive},
+    {KMTDeinterlacing::MotionAdaptive, KaDeinterlace_MotionAdaptive},
 };
 
 template <>
 constexpr Entry<KaResizeMethod> Names<KaResizeMethod>[] = {
-    {L"Resizing.Bilinear", KaResize_Bilinear},
-    {L"Resizing.Bicubic", KaResize_Bicubic},
-    {L"Resizing.Lanczos", KaResize_Lanczos},
-    {L"Resizing.SimpleBilinear", KaResize_SimpleBilinear},
-    {L"Resizing.SimpleBicubic", KaResize_SimpleBicubic},
-    {L"Resizing.SimpleLanczos", KaResize_SimpleLanczos},
-    {L"Resizing.SuperResolution", KaResize_SuperResolution},
+    {KMTResizing::Bilinear, KaResize_Bilinear},
+    {KMTResizing::Bicubic, KaResize_Bicubic},
+    {KMTResizing::Lanczos, KaResize_Lanczos},
+    {KMTResizing::SimpleBilinear, KaResize_SimpleBilinear},
+    {KMTResizing::SimpleBicubic, KaResize_SimpleBicubic},
+    {KMTResizing::SimpleLanczos, KaResize_SimpleLanczos},
+    {KMTResizing::SuperResolution, KaResize_SuperResolution},
     {L"Bilinear", KaResize_Bilinear},
     {L"Bicubic", KaResize_Bicubic},
     {L"Lanczos", KaResize_Lanczos},
@@ -102,18 +104,18 @@ constexpr Entry<KaFramePlacement> Names<KaFramePlacement>[] = {
     {L"Letterbox", KaPlacement_Letterbox},
     {L"Stretch", KaPlacement_Stretch},
     {L"PanAndScan", KaPlacement_PanAndScan},
-    {L"FramePlacement.Letterbox", KaPlacement_Letterbox},
-    {L"FramePlacement.Stretch", KaPlacement_Stretch},
-    {L"FramePlacement.PanAndScan", KaPlacement_PanAndScan},
+    {KMTFramePlacement::Letterbox, KaPlacement_Letterbox},
+    {KMTFramePlacement::Stretch, KaPlacement_Stretch},
+    {KMTFramePlacement::PanAndScan, KaPlacement_PanAndScan},
 };
 
 template <>
 constexpr Entry<KaFramerateConversionMethod> Names<KaFramerateConversionMethod>[] = {
     {L"Standard", KaFramerate_Standard},
     {L"Interpolate", KaFramerate_Interpolate},
-    {L"FramerateConversion.None", KaFramerate_None},
-    {L"FramerateConversion.Standard", KaFramerate_Standard},
-    {L"FramerateConversion.Interpolate", KaFramerate_Interpolate},
+    {KMTFramerateConversion::None, KaFramerate_None},
+    {KMTFramerateConversion::Standard, KaFramerate_Standard},
+    {KMTFramerateConversion::Interpolate, KaFramerate_Interpolate},
 };
 
 template <>
@@ -127,15 +129,15 @@ constexpr Entry<KDxStreamTypes> Names<KDxStreamTypes>[] = {
     {L"KDX_TYPE_BD_HDMV", KDX_TYPE_BD_HDMV},
     {L"KDX_TYPE_BD_SESF", KDX_TYPE_BD_SESF},
     {L"KDX_TYPE_BD_CSESF", KDX_TYPE_BD_CSESF},
-    {L"Encoding.Video.Mpeg1", KDX_TYPE_MPEG1},
-    {L"Encoding.Video.Mpeg2", KDX_TYPE_MPEG2},
-    {L"Encoding.Video.Vcd", KDX_TYPE_VCD},
-    {L"Encoding.Video.Svcd", KDX_TYPE_SVCD},
-    {L"Encoding.Video.Dvd", KDX_TYPE_DVD},
-    {L"Encoding.Video.HdDvd", KDX_TYPE_HD_DVD},
-    {L"Encoding.Video.BdHdmv", KDX_TYPE_BD_HDMV},
-    {L"Encoding.Video.BdSesf", KDX_TYPE_BD_SESF},
-    {L"Encoding.Video.BdCsesf", KDX_TYPE_BD_CSESF},
+    {KMTVideoEncoding::Mpeg1, KDX_TYPE_MPEG1},
+    {KMTVideoEncoding::Mpeg2, KDX_TYPE_MPEG2},
+    {KMTVideoEncoding::Vcd, KDX_TYPE_VCD},
+    {KMTVideoEncoding::Svcd, KDX_TYPE_SVCD},
+    {KMTVideoEncoding::Dvd, KDX_TYPE_DVD},
+    {KMTVideoEncoding::HdDvd, KDX_TYPE_HD_DVD},
+    {KMTVideoEncoding::BdHdmv, KDX_TYPE_BD_HDMV},
+    {KMTVideoEncoding::BdSesf, KDX_TYPE_BD_SESF},
+    {KMTVideoEncoding::BdCsesf, KDX_TYPE_BD_CSESF},
 };
 
 template <>
@@ -162,8 +164,8 @@ constexpr Entry<KDxCodingComplexity> Names<KDxCodingComplexity>[] = {
 template <>
 constexpr Entry<KDxAudioCodingTypes> Names<KDxAudioCodingTypes>[] = {
     {L"KDX_MPEG_AUDIO", KDX_MPEG_AUDIO},      {L"KDX_AC3_AUDIO", KDX_AC3_AUDIO},
-    {L"KDX_LPCM_AUDIO", KDX_LPCM_AUDIO},      {L"Encoding.Audio.Ac3", KDX_AC3_AUDIO},
-    {L"Encoding.Audio.Lpcm", KDX_LPCM_AUDIO}, {L"Encoding.Audio.Mpeg2", KDX_MPEG_AUDIO},
+    {L"KDX_LPCM_AUDIO", KDX_LPCM_AUDIO},      {KMTAudioEncoding::Ac3, KDX_AC3_AUDIO},
+    {KMTAudioEncoding::Lpcm, KDX_LPCM_AUDIO}, {KMTAudioEncoding::Mpeg2, KDX_MPEG_AUDIO},
 };
 
 template <>
@@ -195,17 +197,17 @@ constexpr Entry<GUID> Names<GUID>[] = {
     {L"M1", WmaProfessional},
     {L"M2", WmaProfessional},
     {L"M", WmaProfessional},
-    {L"DCT.Auto", GUID_NULL},
-    {L"DCT.CodecL1", WmaStandard},
-    {L"DCT.CodecL2", WmaStandard},
-    {L"DCT.CodecL3", WmaStandard},
-    {L"DCT.CodecL", WmaStandard},
-    {L"DCT.VoiceCodecS1", WmaVoice},
-    {L"DCT.VoiceCodecS2", WmaVoice},
-    {L"DCT.ProfessionalCodecM1", WmaProfessional},
-    {L"DCT.ProfessionalCodecM2", WmaProfessional},
-    {L"DCT.ProfessionalCodecM3", WmaProfessional},
-    {L"DCT.ProfessionalCodecM", WmaProfessional},
+    {KMTDevAudioCT::Auto, GUID_NULL},
+    {KMTDevAudioCT::CodecL1, WmaStandard},
+    {KMTDevAudioCT::CodecL2, WmaStandard},
+    {KMTDevAudioCT::CodecL3, WmaStandard},
+    {KMTDevAudioCT::CodecL, WmaStandard},
+    {KMTDevAudioCT::VoiceCodecS1, WmaVoice},
+    {KMTDevAudioCT::VoiceCodecS2, WmaVoice},
+    {KMTDevAudioCT::ProfessionalCodecM1, WmaProfessional},
+    {KMTDevAudioCT::ProfessionalCodecM2, WmaProfessional},
+    {KMTDevAudioCT::ProfessionalCodecM3, WmaProfessional},
+    {KMTDevAudioCT::ProfessionalCodecM, WmaProfessional},
 };
 
 // Answers for names that are not in the table; empty: the name that sorts first.

@@ -1,5 +1,6 @@
 // The MP4/AVC/HEVC encoder's formats. What is allowed comes from the encoder's own profiles: a generic profile names
 // one of them, and the rules keep the settings within what that one offers.
+#include "Interfaces/KMTProfileValues.h"
 #include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
 #include "KMTTranscoder/ProfileSchema/ProfileDefinitions.h"
 
@@ -16,12 +17,12 @@ namespace Video = KMTVideoProperty;
 namespace Audio = KMTAudioProperty;
 using namespace KDHelper;
 
-constexpr GUID DefaultEncoderProfile = "{90000001-E965-440D-9C3E-E04704629F99}"_guid;
+constexpr GUID DefaultEncoderProfile = KMTContainer::Mp4;
 
-constexpr wchar_t Average[] = L"BitrateMode.Average";
-constexpr wchar_t Constant[] = L"BitrateMode.Constant";
-constexpr wchar_t Variable[] = L"BitrateMode.Variable";
-constexpr wchar_t NoAcceleration[] = L"HardwareAcceleration.None";
+using KMTBitrateMode::Average;
+using KMTBitrateMode::Constant;
+using KMTBitrateMode::Variable;
+constexpr auto& NoAcceleration = KMTHardwareAcceleration::None;
 
 // Properties that switch a feature of a codec.
 constexpr struct
@@ -63,8 +64,8 @@ PropertyDescriptions DescribeProperties(KDProfiles& profiles)
         {General::EncodingPass, MakeList({1, 2})},
         {General::FourCC, MakeList({L""})},
         {General::HardwareAcceleration,
-         MakeList({NoAcceleration, L"HardwareAcceleration.NVidiaCuda", L"HardwareAcceleration.IntelMsdk",
-                   L"HardwareAcceleration.AtiStream"})},
+         MakeList({NoAcceleration, KMTHardwareAcceleration::NVidiaCuda, KMTHardwareAcceleration::IntelMsdk,
+                   KMTHardwareAcceleration::AtiStream})},
         {Video::Encoding, MakeListFromSet(videoEncodings)},
         {Video::MaxReferenceFrames, MakeRange(1, 0, video.referenceFramesMax, 1)},
         {Video::MaxConsecutiveBFrames, MakeRange(1, 0, video.bFramesMax, 1)},

@@ -1,4 +1,5 @@
 // MPEG-1 and MPEG-2 with their disc formats, and the recompilation of DVDs.
+#include "Interfaces/KMTProfileValues.h"
 #include "KMTTranscoder/ProfileSchema/MpegFormats.h"
 #include "KMTTranscoder/ProfileSchema/ProfileDefinitions.h"
 
@@ -12,22 +13,22 @@ namespace General = KMTGeneralProperty;
 namespace Video = KMTVideoProperty;
 namespace Audio = KMTAudioProperty;
 
-constexpr wchar_t Mpeg1[] = L"Encoding.Video.Mpeg1";
-constexpr wchar_t Mpeg2[] = L"Encoding.Video.Mpeg2";
-constexpr wchar_t Vcd[] = L"Encoding.Video.Vcd";
-constexpr wchar_t Svcd[] = L"Encoding.Video.Svcd";
-constexpr wchar_t Dvd[] = L"Encoding.Video.Dvd";
-constexpr wchar_t HdDvd[] = L"Encoding.Video.HdDvd";
-constexpr wchar_t BdHdmv[] = L"Encoding.Video.BdHdmv";
-constexpr wchar_t BdSesf[] = L"Encoding.Video.BdSesf";
-constexpr wchar_t BdCsesf[] = L"Encoding.Video.BdCsesf";
+using KMTVideoEncoding::BdCsesf;
+using KMTVideoEncoding::BdHdmv;
+using KMTVideoEncoding::BdSesf;
+using KMTVideoEncoding::Dvd;
+using KMTVideoEncoding::HdDvd;
+using KMTVideoEncoding::Mpeg1;
+using KMTVideoEncoding::Mpeg2;
+using KMTVideoEncoding::Svcd;
+using KMTVideoEncoding::Vcd;
 
-constexpr wchar_t MpegAudio[] = L"Encoding.Audio.Mpeg2";
-constexpr wchar_t Ac3[] = L"Encoding.Audio.Ac3";
-constexpr wchar_t Lpcm[] = L"Encoding.Audio.Lpcm";
+constexpr auto& MpegAudio = KMTAudioEncoding::Mpeg2;
+using KMTAudioEncoding::Ac3;
+using KMTAudioEncoding::Lpcm;
 
-constexpr wchar_t PassThroughDisabled[] = L"PassThrough.Disabled";
-constexpr wchar_t PassThroughEnabled[] = L"PassThrough.Enabled";
+constexpr auto& PassThroughDisabled = KMTPassThrough::Disabled;
+constexpr auto& PassThroughEnabled = KMTPassThrough::Enabled;
 
 constexpr KDxStreamFormats Standards[] = {KDX_FORMAT_PAL, KDX_FORMAT_NTSC};
 
@@ -191,17 +192,17 @@ PropertyDescriptions GetPictureProperties()
         {Video::Luminance, correction},
         {Video::Saturation, correction},
         {Video::DenoiseStrength, MakeRange(50, DenoiseStrengthRange)},
-        {Video::SignalType, MakeList({L"SignalType.PassThrough", L"SignalType.Progressive", L"SignalType.TopFieldFirst",
-                                      L"SignalType.BottomFieldFirst"})},
-        {Video::Deinterlacing, MakeList({L"Deinterlacing.Blend", L"Deinterlacing.Weave",
-                                         L"Deinterlacing.InterpolateAdaptive", L"Deinterlacing.MotionAdaptive"})},
+        {Video::SignalType, MakeList({KMTSignalType::PassThrough, KMTSignalType::Progressive,
+                                      KMTSignalType::TopFieldFirst, KMTSignalType::BottomFieldFirst})},
+        {Video::Deinterlacing, MakeList({KMTDeinterlacing::Blend, KMTDeinterlacing::Weave,
+                                         KMTDeinterlacing::InterpolateAdaptive, KMTDeinterlacing::MotionAdaptive})},
         {Video::Resizing,
-         MakeList({L"Resizing.Bilinear", L"Resizing.Bicubic", L"Resizing.Lanczos", L"Resizing.SimpleBilinear",
-                   L"Resizing.SimpleBicubic", L"Resizing.SimpleLanczos", L"Resizing.SuperResolution"})},
+         MakeList({KMTResizing::Bilinear, KMTResizing::Bicubic, KMTResizing::Lanczos, KMTResizing::SimpleBilinear,
+                   KMTResizing::SimpleBicubic, KMTResizing::SimpleLanczos, KMTResizing::SuperResolution})},
         {Video::FramePlacement,
-         MakeList({L"FramePlacement.Letterbox", L"FramePlacement.Stretch", L"FramePlacement.PanAndScan"})},
-        {Video::FramerateConversion,
-         MakeList({L"FramerateConversion.Standard", L"FramerateConversion.None", L"FramerateConversion.Interpolate"})},
+         MakeList({KMTFramePlacement::Letterbox, KMTFramePlacement::Stretch, KMTFramePlacement::PanAndScan})},
+        {Video::FramerateConversion, MakeList({KMTFramerateConversion::Standard, KMTFramerateConversion::None,
+                                               KMTFramerateConversion::Interpolate})},
         {Video::AisrModel, MakeList({L"KMT.AISR.Model.none", L"KMT.AISR.Model.upconv7", L"KMT.AISR.Model.espcn"})},
         {Video::AisrHwa, flag},
         {Video::AisrHwaEngine, flag},
@@ -226,7 +227,7 @@ ProfileDefinition ProfileMpeg()
             {Video::SquarePixel, MakeList({0})},
             {Video::MaxGopSize, MakeRange(12, 10, 18, 1)},
             {Video::MaxConsecutiveBFrames, MakeList({2, 0, 1})},
-            {Video::BitrateMode, MakeList({L"BitrateMode.Average", L"BitrateMode.Constant"})},
+            {Video::BitrateMode, MakeList({KMTBitrateMode::Average, KMTBitrateMode::Constant})},
             {Video::Bitrate, MakeRange(8500000, 1000, 40000000, 1000)},
             {Video::MaxBitrate, MakeRange(40000000, 1000, 40000000, 1000)},
             {Video::EncodingQuality, MakeRange(1.0, 0.0, 1.0, 0.001)},
@@ -268,12 +269,12 @@ ProfileDefinition ProfileDvdRecompilation()
                 {General::TargetSize, MakeRange(4675430400, 0, INT64_MAX, 1)}, // bytes
                 {General::SplitSize, MakeRange(1073739776, 0, INT64_MAX, 1)},  // 1 GiB less a sector
                 {General::Threads, MakeRange(0, 0, 64, 1)},
-                {General::QualityFocus, MakeList({L"QualityFocus.MainMovie", L"QualityFocus.ExtraTitles"})},
+                {General::QualityFocus, MakeList({KMTQualityFocus::MainMovie, KMTQualityFocus::ExtraTitles})},
                 {General::Puo, flag},
                 {General::LayerBreak, flag},
                 {General::KeepMenus, flag},
-                {General::AecMode, MakeList({L"AecMode.Sharp", L"AecMode.SharpMax", L"AecMode.Smooth",
-                                             L"AecMode.SmoothMax", L"AecMode.None"})},
+                {General::AecMode, MakeList({KMTAecMode::Sharp, KMTAecMode::SharpMax, KMTAecMode::Smooth,
+                                             KMTAecMode::SmoothMax, KMTAecMode::None})},
             }};
 }
 } // namespace KMTProfile

@@ -142,7 +142,7 @@ HRESULT CProfileWrapper::GetSignalType(CComBSTR& signalType, KaDeinterlaceMethod
     VARIANT_BOOL deinterlace = VARIANT_TRUE;
     ReadField(m_pProfile.p, &progressive, &IKMTranscoderProfileMPEG::GetProgEncodingFlag);
     ReadField(m_pProfile.p, &deinterlace, &IKMTranscoderProfileRealTime::GetVideoDeinterlace);
-    signalType = progressive && deinterlace ? L"SignalType.Progressive" : L"SignalType.PassThrough";
+    signalType = progressive && deinterlace ? KMTSignalType::Progressive : KMTSignalType::PassThrough;
     ReadExtension(m_pProfile.p, KMT_PROFILEEXTENSION_VIDEO, &IKMTranscoderProfileExtensionVideo::GetDeinterlaceMethod,
                   &method);
     deinterlaceMethod = LookupOr(method, KaDeinterlace_Blend);
@@ -175,7 +175,7 @@ LONG CProfileWrapper::GetEncodingPass() const
 std::wstring CProfileWrapper::GetHardwareAcceleration() const
 {
     const CComBSTR value = ReadText(*this, KMTGeneralProperty::HardwareAcceleration, 0);
-    return value ? value.Text() : L"HardwareAcceleration.None";
+    return value ? value.Text() : KMTHardwareAcceleration::None;
 }
 
 GUID CProfileWrapper::GetAudioDeviceConformanceTemplate() const

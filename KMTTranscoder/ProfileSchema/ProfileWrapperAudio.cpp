@@ -35,19 +35,19 @@ struct Mixing
     KaMixMode mode;
 };
 constexpr Mixing DownMixing[] = {
-    {L"DownMixing.Music", KaDownMix_Music},
-    {L"DownMixing.MusicMaxx", KaDownMix_MusicMaxx},
-    {L"DownMixing.Movie", KaDownMix_Movie},
-    {L"DownMixing.MovieMaxx", KaDownMix_MovieMaxx},
-    {L"DownMixing.Headphone", KaDownMix_Headphone},
-    {L"DownMixing.HeadphoneMaxx", KaDownMix_HeadphoneMaxx},
-    {L"DownMixing.VirtualSpeaker", KaDownMix_VirtualSpeaker},
-    {L"DownMixing.VirtualSpeakerMaxx", KaDownMix_VirtualSpeakerMaxx},
+    {KMTDownMixing::Music, KaDownMix_Music},
+    {KMTDownMixing::MusicMaxx, KaDownMix_MusicMaxx},
+    {KMTDownMixing::Movie, KaDownMix_Movie},
+    {KMTDownMixing::MovieMaxx, KaDownMix_MovieMaxx},
+    {KMTDownMixing::Headphone, KaDownMix_Headphone},
+    {KMTDownMixing::HeadphoneMaxx, KaDownMix_HeadphoneMaxx},
+    {KMTDownMixing::VirtualSpeaker, KaDownMix_VirtualSpeaker},
+    {KMTDownMixing::VirtualSpeakerMaxx, KaDownMix_VirtualSpeakerMaxx},
 };
 constexpr Mixing UpMixing[] = {
-    {L"UpMixing.Plain", KaUpMix_Plain},
-    {L"UpMixing.Music", KaUpMix_Music},
-    {L"UpMixing.Movie", KaUpMix_Movie},
+    {KMTUpMixing::Plain, KaUpMix_Plain},
+    {KMTUpMixing::Music, KaUpMix_Music},
+    {KMTUpMixing::Movie, KaUpMix_Movie},
 };
 
 template <size_t Count> LONG FindMixing(const Mixing (&modes)[Count], const CComBSTR& name)
@@ -154,12 +154,12 @@ GraphBuilders::WmEncodingBitrateMode CProfileWrapper::GetWmAudioBitrateMode(LONG
 LONG CProfileWrapper::IsAudioBitrateVariable(LONG stream) const
 {
     const CComBSTR mode = ReadText(*this, Audio::BitrateMode, stream);
-    return IsEqualString(mode, L"BitrateMode.Variable") ? 1 : IsEqualString(mode, L"BitrateMode.Average") ? 2 : 0;
+    return IsEqualString(mode, KMTBitrateMode::Variable) ? 1 : IsEqualString(mode, KMTBitrateMode::Average) ? 2 : 0;
 }
 
 bool CProfileWrapper::IsAudioPassThrough(LONG stream) const
 {
-    return IsEqualString(ReadText(*this, Audio::PassThrough, stream), L"PassThrough.Enabled");
+    return IsEqualString(ReadText(*this, Audio::PassThrough, stream), KMTPassThrough::Enabled);
 }
 
 LONG CProfileWrapper::GetUpMixing(LONG stream) const

@@ -214,10 +214,10 @@ LONG CProfileWrapper::GetFieldOrder() const
     if (m_pGenericProfile)
     {
         const CComBSTR type = ReadText(*this, Video::SignalType, 0);
-        return IsEqualString(type, L"SignalType.Progressive")        ? Progressive
-               : IsEqualString(type, L"SignalType.TopFieldFirst")    ? TopFirst
-               : IsEqualString(type, L"SignalType.BottomFieldFirst") ? BottomFirst
-                                                                     : Any;
+        return IsEqualString(type, KMTSignalType::Progressive)        ? Progressive
+               : IsEqualString(type, KMTSignalType::TopFieldFirst)    ? TopFirst
+               : IsEqualString(type, KMTSignalType::BottomFieldFirst) ? BottomFirst
+                                                                      : Any;
     }
     if (IsRealtimeProfile())
     {

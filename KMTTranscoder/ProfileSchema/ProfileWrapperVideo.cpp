@@ -91,7 +91,7 @@ HRESULT FitProperty(IKMProfilePropertyContainer* pSection, const wchar_t* name, 
     LONG fitting = 0;
     KM_TRY(pSection->GetEffectiveRestriction(CComBSTR(name), &values));
     KM_TRY(values->GetRestrictionType(&type));
-    if (IsEqualString(type, L"RestrictionType.List"))
+    if (IsEqualString(type, KMTRestrictionType::List))
     {
         CComPtr<IKMVariantList> list;
         KM_TRY(values->GetValueList(&list));
@@ -256,7 +256,8 @@ LONG CProfileWrapper::GetVideoBitrateMode() const
     {
         const wchar_t* name;
         LONG mode;
-    } modes[] = {{L"BitrateMode.Constant", 2}, {L"BitrateMode.Variable", 1}, {L"cbr", 2}, {L"vbr", 1}, {L"2_pass", 3}};
+    } modes[] = {
+        {KMTBitrateMode::Constant, 2}, {KMTBitrateMode::Variable, 1}, {L"cbr", 2}, {L"vbr", 1}, {L"2_pass", 3}};
     const CComBSTR name = ReadText(*this, Video::BitrateMode, 0, &Kavo::GetRateControl);
     const auto found = std::ranges::find_if(modes, [&](const auto& mode) { return IsEqualString(mode.name, name); });
     return found == std::end(modes) ? 0 : found->mode;
@@ -267,12 +268,12 @@ bool CProfileWrapper::IsVideoBitrateVariable() const
     if (!m_pGenericProfile)
         return IsTypedBitrateVariable(m_pProfile);
     const CComBSTR mode = ReadText(*this, Video::BitrateMode, 0);
-    return IsEqualString(mode, L"BitrateMode.Variable") || IsEqualString(mode, L"BitrateMode.Average");
+    return IsEqualString(mode, KMTBitrateMode::Variable) || IsEqualString(mode, KMTBitrateMode::Average);
 }
 
 bool CProfileWrapper::IsVideoBitrateConstant() const
 {
-    return m_pGenericProfile ? !IsEqualString(ReadText(*this, Video::BitrateMode, 0), L"BitrateMode.Variable")
+    return m_pGenericProfile ? !IsEqualString(ReadText(*this, Video::BitrateMode, 0), KMTBitrateMode::Variable)
                              : !IsTypedBitrateVariable(m_pProfile);
 }
 
@@ -343,7 +344,7 @@ std::wstring CProfileWrapper::GetWmVideoEncoding() const
     const CComBSTR encoding = ReadText(*this, Video::Encoding, 0);
     if (encoding)
         return encoding.Text();
-    return advanced ? L"Encoding.Video.Wmv9.AdvancedProfile.VC-1" : L"Encoding.Video.Wmv9.MainProfile";
+    return advanced ? L"Encoding.Video.Wmv9.AdvancedProfile.VC-1" : KMTVideoEncoding::Wmv9MainProfile;
 }
 
 // ------------------------------------------------------------------------------------------------- the picture's size

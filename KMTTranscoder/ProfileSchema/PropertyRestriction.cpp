@@ -8,7 +8,7 @@ namespace KMTProfile
 {
 const wchar_t* ValueTypeName(const PropertyValue& value)
 {
-    static constexpr const wchar_t* names[] = {L"", L"ValueType.Int64", L"ValueType.Double", L"ValueType.String"};
+    static constexpr const wchar_t* names[] = {L"", KMTValueType::Int64, KMTValueType::Double, KMTValueType::String};
     static_assert(std::size(names) == std::variant_size_v<PropertyValue>);
     return names[value.index()];
 }

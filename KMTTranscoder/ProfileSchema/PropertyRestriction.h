@@ -1,7 +1,7 @@
 // The values of profile properties, and the description of the values that a property can have.
 #pragma once
 
-#include <windows.h>
+#include "Interfaces/KMTProfileValues.h"
 
 #include <initializer_list>
 #include <set>
@@ -27,9 +27,9 @@ struct ValueLess
     bool operator()(const PropertyValue& a, const PropertyValue& b) const { return IsSameType(a, b) && a < b; }
 };
 
-inline constexpr std::wstring_view RestrictionTypeList = L"RestrictionType.List";
-inline constexpr std::wstring_view RestrictionTypeRange = L"RestrictionType.Range";
-inline constexpr std::wstring_view RestrictionTypeInfinite = L"RestrictionType.Infinite";
+inline constexpr std::wstring_view RestrictionTypeList = KMTRestrictionType::List;
+inline constexpr std::wstring_view RestrictionTypeRange = KMTRestrictionType::Range;
+inline constexpr std::wstring_view RestrictionTypeInfinite = KMTRestrictionType::Infinite;
 
 using PropertyValueSet = std::set<PropertyValue, ValueLess>;
 

@@ -1,4 +1,5 @@
 // Windows Media video and audio, as far as codecs are installed.
+#include "Interfaces/KMTProfileValues.h"
 #include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
 #include "KMTTranscoder/ProfileSchema/ProfileDefinitions.h"
 
@@ -13,11 +14,11 @@ namespace Video = KMTVideoProperty;
 namespace Audio = KMTAudioProperty;
 using namespace KMTWindowsMedia;
 
-constexpr wchar_t Constant[] = L"BitrateMode.Constant";
-constexpr wchar_t Constant2Pass[] = L"BitrateMode.Constant2Pass";
-constexpr wchar_t Variable[] = L"BitrateMode.Variable";
-constexpr wchar_t VariableConstrained[] = L"BitrateMode.VariableConstrained";
-constexpr wchar_t VariableUnconstrained[] = L"BitrateMode.VariableUnconstrained";
+using KMTBitrateMode::Constant;
+using KMTBitrateMode::Constant2Pass;
+using KMTBitrateMode::Variable;
+using KMTBitrateMode::VariableConstrained;
+using KMTBitrateMode::VariableUnconstrained;
 
 ProfilePropertyRestriction GetAudioBitrateModes(DWORD passes, bool vbr)
 {
@@ -61,13 +62,14 @@ RuleList DescribeRules()
         GUID codec;
         ProfilePropertyRestriction names; // of its device conformance templates
     } codecs[] = {
-        {"{0000000A-0000-0010-8000-00AA00389B71}"_guid, MakeList({L"DCT.VoiceCodecS1", L"DCT.VoiceCodecS2"})},
+        {"{0000000A-0000-0010-8000-00AA00389B71}"_guid,
+         MakeList({KMTDevAudioCT::VoiceCodecS1, KMTDevAudioCT::VoiceCodecS2})},
         {"{00000161-0000-0010-8000-00AA00389B71}"_guid,
-         MakeList({L"DCT.CodecL", L"DCT.CodecL1", L"DCT.CodecL2", L"DCT.CodecL3"})},
+         MakeList({KMTDevAudioCT::CodecL, KMTDevAudioCT::CodecL1, KMTDevAudioCT::CodecL2, KMTDevAudioCT::CodecL3})},
         {"{00000162-0000-0010-8000-00AA00389B71}"_guid,
-         MakeList({L"DCT.ProfessionalCodecM", L"DCT.ProfessionalCodecM1", L"DCT.ProfessionalCodecM2",
-                   L"DCT.ProfessionalCodecM3"})},
-        {GUID_NULL, MakeList({L"DCT.Auto"})}, // every codec
+         MakeList({KMTDevAudioCT::ProfessionalCodecM, KMTDevAudioCT::ProfessionalCodecM1,
+                   KMTDevAudioCT::ProfessionalCodecM2, KMTDevAudioCT::ProfessionalCodecM3})},
+        {GUID_NULL, MakeList({KMTDevAudioCT::Auto})}, // every codec
     };
     RuleList rules;
     for (const auto& [codec, names] : codecs)
@@ -121,12 +123,13 @@ ProfileDefinition ProfileWindowsMedia()
         .descriptions =
             {
                 {General::DevAudioCT,
-                 MakeList({L"DCT.Auto", L"DCT.CodecL1", L"DCT.CodecL2", L"DCT.CodecL3", L"DCT.CodecL",
-                           L"DCT.VoiceCodecS1", L"DCT.VoiceCodecS2", L"DCT.ProfessionalCodecM1",
-                           L"DCT.ProfessionalCodecM2", L"DCT.ProfessionalCodecM3", L"DCT.ProfessionalCodecM"})},
+                 MakeList({KMTDevAudioCT::Auto, KMTDevAudioCT::CodecL1, KMTDevAudioCT::CodecL2, KMTDevAudioCT::CodecL3,
+                           KMTDevAudioCT::CodecL, KMTDevAudioCT::VoiceCodecS1, KMTDevAudioCT::VoiceCodecS2,
+                           KMTDevAudioCT::ProfessionalCodecM1, KMTDevAudioCT::ProfessionalCodecM2,
+                           KMTDevAudioCT::ProfessionalCodecM3, KMTDevAudioCT::ProfessionalCodecM})},
                 {General::EncodingPass, MakeList({1})},
                 {Video::Encoding,
-                 MakeList({L"Encoding.Video.Wmv9.AdvancedProfile.VC-1", L"Encoding.Video.Wmv9.MainProfile"})},
+                 MakeList({L"Encoding.Video.Wmv9.AdvancedProfile.VC-1", KMTVideoEncoding::Wmv9MainProfile})},
                 {Video::BitrateMode, bitrateMode},
                 {Video::Bitrate, MakeRange(3200000, WindowsMediaVideoBitrateRange)},
                 {Video::Width, MakeRange(720, WindowsMediaSizeRange)},

@@ -97,7 +97,7 @@ class CKMTranscoderProfileMPEG : public ProfileRecordOf<IKMTranscoderProfileMPEG
 
 class CKMTranscoderProfileKavoDigital : public ProfileRecordOf<IKMTranscoderProfileKavoDigital>
 {
-    PROFILE_FIELD(ProfileId, BaseProfile, "base_profile", "{90000001-E965-440D-9C3E-E04704629F99}"_guid)
+    PROFILE_FIELD(ProfileId, BaseProfile, "base_profile", KMTContainer::Mp4)
     PROFILE_FIELD(ProfileText, RateControl, "rate_ctrl", L"cbr")
     PROFILE_FIELD(ProfileText, VideoEncodingType, "video_encoding_type")
     PROFILE_FIELD(ProfileInteger, ResolutionX, "resolution_x")

@@ -136,7 +136,7 @@ HRESULT CTranscoderJobFileSplit::OnTranscode(IKMTranscoderController* pTranscode
         m_pProgress->SetJobState(TranscoderJobState_Failed);
         return hr;
     };
-    LONG mode = 0;
+    LONG mode = KMT_SplitMode_Size;
     LONGLONG limit = 0;
     if (const HRESULT hr = GetSplitLimit(&mode, &limit); FAILED(hr))
         return fail(KMT_Error_General, hr);
@@ -150,7 +150,8 @@ HRESULT CTranscoderJobFileSplit::OnTranscode(IKMTranscoderController* pTranscode
         [](uint32_t perMille, void* user) {
             return static_cast<CTranscoderJobFileSplit*>(user)->OnSplitProgress(perMille);
         },
-        mode ? KM4FSplitByTime : KM4FSplitBySize, &splitPoint, 1, false, true, &FileCallbacks, this);
+        mode == KMT_SplitMode_Size ? KM4FSplitBySize : KM4FSplitByTime, &splitPoint, 1, false, true, &FileCallbacks,
+        this);
     if (result)
     {
         KM_LOG(Error, L"KM4F_Remux failed with %d", result);
@@ -179,26 +180,20 @@ int CTranscoderJobFileSplit::GetPartFileName(void* buffer, uint32_t* size)
 
 bool CTranscoderJobFileSplit::PreparePart()
 {
-    enum Action : LONG
-    {
-        Stop = 1,
-        Skip = 2,
-        TakeNewName = 5,
-    };
     std::wstring path =
         KMRuntimeLogger::FormatString(L"%s (%04d)%s", Paths::WithoutExtension(m_strTargetPath),
                                       static_cast<int>(m_parts.size() + 1), Paths::Extension(m_strTargetPath));
     if (FileExists(path.c_str()))
     {
-        LONG action = 0;
+        LONG action = KMT_Action_None;
         CComBSTR newPath;
         m_pCallbackRegistry->FireTargetFileError(KMT_Error_FileExists, CComBSTR(m_strSourcePath), CComBSTR(path),
                                                  &action, &newPath);
-        if (action == Skip) // the other parts are no use without this one
+        if (action == KMT_Action_Skip) // the other parts are no use without this one
             m_pProgress->SetErrorCode(KMT_Error_NotValidTarget);
-        if (action == Stop || action == Skip)
+        if (action == KMT_Action_Stop || action == KMT_Action_Skip)
             return false;
-        if (action == TakeNewName && newPath.Length())
+        if (action == KMT_Action_NewName && newPath.Length())
             path = newPath.Text();
         if (m_pProtectedFiles->IsProtected(path))
             path = MakeUniqueFileName(path.c_str());

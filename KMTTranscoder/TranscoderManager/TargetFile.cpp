@@ -125,19 +125,12 @@ bool CProtectedFiles::IsProtected(const std::wstring& path) const
 HRESULT CExistingTargets::ResolveExistingTarget(std::wstring& strTargetPath, bool* bSkipThisJob,
                                                 CTranscoderProgress* pProgress)
 {
-    enum Action : LONG
-    {
-        MakeNewName = 0,
-        Skip = 2,
-        Overwrite = 4,
-        TakeNewName = 5,
-    };
     if (!m_pCallbackRegistry || !m_pActionOnError || !pProgress || !bSkipThisJob)
         return E_POINTER;
     if (!FileExists(strTargetPath.c_str()))
         return S_OK;
 
-    LONG action = 0;
+    LONG action = KMT_Action_None;
     CComBSTR newPath;
     if (m_pCallbackRegistry->HasCallback(COptionCallbackRegistry::TargetFileError))
         m_pCallbackRegistry->FireTargetFileError(KMT_Error_FileExists, CComBSTR(L""), CComBSTR(strTargetPath), &action,
@@ -147,15 +140,15 @@ HRESULT CExistingTargets::ResolveExistingTarget(std::wstring& strTargetPath, boo
 
     switch (action)
     {
-    case MakeNewName:
-    case TakeNewName:
+    case KMT_Action_None:
+    case KMT_Action_NewName:
         strTargetPath = newPath.Length() ? newPath.Text() : MakeUniqueFileName(strTargetPath.c_str());
         break;
-    case Skip:
+    case KMT_Action_Skip:
         pProgress->SetErrorCode(KMT_Error_NotValidTarget);
         *bSkipThisJob = true;
         return S_OK;
-    case Overwrite:
+    case KMT_Action_Overwrite:
         break;
     default:
         pProgress->SetJobState(TranscoderJobState_Aborted);

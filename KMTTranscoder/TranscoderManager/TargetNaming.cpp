@@ -34,10 +34,9 @@ constexpr struct ContainerExtension
     GUID type;
     const wchar_t* extension;
 } KavoDigitalExtensions[] = {
-    {"{D0000008-E965-440D-9C3E-E04704629F99}"_guid, L".mkv"}, {"{C0000009-E965-440D-9C3E-E04704629F99}"_guid, L".mkv"},
-    {"{B000000B-E965-440D-9C3E-E04704629F99}"_guid, L".mkv"}, {"{90000005-E965-440D-9C3E-E04704629F99}"_guid, L".mkv"},
-    {"{80000004-E965-440D-9C3E-E04704629F99}"_guid, L".avi"}, {"{80000002-E965-440D-9C3E-E04704629F99}"_guid, L".avi"},
-    {"{A0000001-E965-440D-9C3E-E04704629F99}"_guid, L".mov"}, {"{70000003-E965-440D-9C3E-E04704629F99}"_guid, L".flv"},
+    {KMTContainer::MkvMpeg4, L".mkv"}, {KMTContainer::MkvHevc, L".mkv"}, {KMTContainer::MkvAvc, L".mkv"},
+    {KMTContainer::Mkv, L".mkv"},      {KMTContainer::Avi, L".avi"},     {KMTContainer::AviH263, L".avi"},
+    {KMTContainer::Mov, L".mov"},      {KMTContainer::Flv, L".flv"},
 };
 
 constexpr struct

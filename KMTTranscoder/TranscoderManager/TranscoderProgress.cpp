@@ -11,9 +11,6 @@ namespace
 // Reports the average of its children.
 constexpr double NoProgress = -1.0;
 
-// The code of an item that the client stopped; it has no name.
-constexpr KMT_Error ItemAborted = static_cast<KMT_Error>(4);
-
 // What a node without a state of its own has to say about its children.
 TranscoderJobState CombineStates(const std::vector<TranscoderJobState>& states)
 {
@@ -82,7 +79,7 @@ try
     {
         KM_TRY(GetErrorCode(&code));
         if (code != KMT_Error_NoError)
-            *pState = code == ItemAborted ? TranscoderJobState_Aborted : TranscoderJobState_Failed;
+            *pState = code == KMT_Error_ItemAborted ? TranscoderJobState_Aborted : TranscoderJobState_Failed;
     }
     else if (*pState == TranscoderJobState_Pending)
     {

@@ -7,7 +7,10 @@
 // A slot that nobody calls keeps its place.
 #ifndef KAVO_SLOT
 #define KAVO_SLOT(number)                                                                                              \
-    virtual HRESULT Slot##number() { return E_NOTIMPL; }
+    virtual HRESULT Slot##number()                                                                                     \
+    {                                                                                                                  \
+        return E_NOTIMPL;                                                                                              \
+    }
 #endif
 
 // -------------------------------------------------------------------------------------------------- runtime logger
@@ -114,6 +117,7 @@ struct IKMCFPropertyView : IUnknown
     virtual HRESULT Read(BSTR name, VARIANT* value) = 0;
     virtual HRESULT GetEnumerator(IKMCFPropertyViewEnumerator** out) = 0;
 };
+// Named values that can be changed, such as the tags of an item.
 inline constexpr CLSID CLSID_KMCFPropertyCollection = "{CDF2DC2A-6EF6-4806-A4A8-C1878DB3AE1A}"_guid;
 struct IKMCFPropertyCollection : IUnknown
 {
@@ -121,8 +125,8 @@ struct IKMCFPropertyCollection : IUnknown
     KAVO_SLOT(3)
     KAVO_SLOT(4)
     KAVO_SLOT(5)
-    virtual HRESULT Add(BSTR name, VARIANT value) = 0;
-    virtual HRESULT GetView(IKMCFPropertyView** out) = 0;
+    virtual HRESULT Add(BSTR name, VARIANT value) = 0;    // takes the place of a value of that name
+    virtual HRESULT GetView(IKMCFPropertyView** out) = 0; // to read them, or to hand them in
 };
 
 struct IKMCFPropertyHolder : IUnknown
@@ -392,7 +396,7 @@ using GetMimeTypeDictionaryFunction = IMimeTypeDictionary* (*)();
 // ---------------------------------------------------------------------------------------------- system information
 struct KDSystemInformationEntry
 {
-    LPWSTR name;  // owned by the enumerator
+    LPWSTR name; // owned by the enumerator
     LPWSTR value;
 };
 struct IEnumSystemInformation : IUnknown

@@ -22,13 +22,13 @@ using namespace DirectShowHelper;
 
 namespace
 {
-constexpr GUID DefaultProfileId = "{90000001-E965-440D-9C3E-E04704629F99}"_guid;
+constexpr GUID DefaultProfileId = KMTContainer::Mp4;
 // These take every kind of subpictures.
 constexpr GUID SubpictureProfileIds[] = {
-    "{D0000008-E965-440D-9C3E-E04704629F99}"_guid,
-    "{C0000009-E965-440D-9C3E-E04704629F99}"_guid,
-    "{B000000B-E965-440D-9C3E-E04704629F99}"_guid,
-    "{90000005-E965-440D-9C3E-E04704629F99}"_guid,
+    KMTContainer::MkvMpeg4,
+    KMTContainer::MkvHevc,
+    KMTContainer::MkvAvc,
+    KMTContainer::Mkv,
 };
 constexpr char KD_PLUGIN_GROUP[] = "video.plugingraph.0";
 constexpr LONG NeutralDenoiseStrength = 50;

@@ -28,7 +28,7 @@ bool WantsProgressive(const CProfileWrapper& profileWrapper, KaDeinterlaceMethod
     CComBSTR bstrSignalType;
     method = KaDeinterlace_Blend;
     profileWrapper.GetSignalType(bstrSignalType, method);
-    return IsEqualString(bstrSignalType, L"SignalType.Progressive");
+    return IsEqualString(bstrSignalType, KMTSignalType::Progressive);
 }
 
 // The video processor's number for a value of one of the enumerations; 0 for what it doesn't know.

@@ -10,16 +10,16 @@ namespace KDHelper
 {
 namespace
 {
-constexpr wchar_t NoAcceleration[] = L"HardwareAcceleration.None";
+constexpr auto& NoAcceleration = KMTHardwareAcceleration::None;
 constexpr struct
 {
     const wchar_t* name;
     const wchar_t* value;
 } AccelerationNames[] = {
     {L"Kavo Digital", NoAcceleration},
-    {L"NVIDIA CUDA", L"HardwareAcceleration.NVidiaCuda"},
-    {L"INTEL MSDK", L"HardwareAcceleration.IntelMsdk"},
-    {L"ATI Stream", L"HardwareAcceleration.AtiStream"},
+    {L"NVIDIA CUDA", KMTHardwareAcceleration::NVidiaCuda},
+    {L"INTEL MSDK", KMTHardwareAcceleration::IntelMsdk},
+    {L"ATI Stream", KMTHardwareAcceleration::AtiStream},
 };
 
 // Hands out (name, value) of all that the system tells about its hardware.

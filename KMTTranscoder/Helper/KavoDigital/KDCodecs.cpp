@@ -1,4 +1,5 @@
 // What an encoder profile offers: its codecs and modes, and its audio formats.
+#include "Interfaces/KMTProfileValues.h"
 #include "KMTTranscoder/Helper/KavoDigital/KDParameters.h"
 #include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
 
@@ -16,8 +17,8 @@ constexpr struct
     const wchar_t* codec;
     const wchar_t* value;
 } VideoCodecNames[] = {
-    {L"avc", L"Encoding.Video.Avc"},   {L"mpeg4", L"Encoding.Video.Mpeg4"}, {L"h263", L"Encoding.Video.H263"},
-    {L"mjpg", L"Encoding.Video.Mjpg"}, {L"hevc", L"Encoding.Video.Hevc"},
+    {L"avc", KMTVideoEncoding::Avc},   {L"mpeg4", KMTVideoEncoding::Mpeg4}, {L"h263", KMTVideoEncoding::H263},
+    {L"mjpg", KMTVideoEncoding::Mjpg}, {L"hevc", KMTVideoEncoding::Hevc},
 };
 
 constexpr struct
@@ -26,13 +27,13 @@ constexpr struct
     const wchar_t* mode;
     const wchar_t* value;
 } AudioCodecNames[] = {
-    {L"ac3", L"", L"Encoding.Audio.Ac3"},
-    {L"mp3", L"", L"Encoding.Audio.Mp3"},
-    {L"mp2", L"", L"Encoding.Audio.Mpeg2"},
-    {L"aac", L"lc", L"Encoding.Audio.Aac.LowComplexity"},
-    {L"aac", L"he", L"Encoding.Audio.Aac.HighEfficiency"},
-    {L"aac", L"ps", L"Encoding.Audio.Aac.ParametricStereo"},
-    {L"pcm", L"", L"Encoding.Audio.Pcm"},
+    {L"ac3", L"", KMTAudioEncoding::Ac3},
+    {L"mp3", L"", KMTAudioEncoding::Mp3},
+    {L"mp2", L"", KMTAudioEncoding::Mpeg2},
+    {L"aac", L"lc", KMTAudioEncoding::AacLowComplexity},
+    {L"aac", L"he", KMTAudioEncoding::AacHighEfficiency},
+    {L"aac", L"ps", KMTAudioEncoding::AacParametricStereo},
+    {L"pcm", L"", KMTAudioEncoding::Pcm},
 };
 
 int GetChannelCount(LONG code)
@@ -176,7 +177,7 @@ void GetSupportedBitrateModes(IKDProfile* pProfile, std::set<std::wstring>& mode
 {
     if (!pProfile)
         return;
-    constexpr const wchar_t* names[] = {L"BitrateMode.Average", L"BitrateMode.Variable", L"BitrateMode.Constant"};
+    constexpr const wchar_t* names[] = {KMTBitrateMode::Average, KMTBitrateMode::Variable, KMTBitrateMode::Constant};
     passes = 1;
     const int count = GetCount(pProfile, "rate_control.supported_mode.count", "constraints");
     for (int i = 0; i < count; ++i)

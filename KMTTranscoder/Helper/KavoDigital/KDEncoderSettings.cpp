@@ -11,7 +11,7 @@ namespace KDHelper
 {
 namespace
 {
-constexpr GUID ProfileWithSoftwareSwitch = "{C000000B-E965-440D-9C3E-E04704629F99}"_guid;
+constexpr GUID ProfileWithSoftwareSwitch = KMTContainer::Mp4Avc;
 
 // 1 worst, 6 best.
 int GetQualityLevel(double quality)

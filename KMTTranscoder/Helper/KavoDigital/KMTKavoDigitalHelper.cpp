@@ -337,7 +337,7 @@ HRESULT ApplySignalType(const CProfileWrapper& profileWrapper, IUnknown* pKDProf
     KM_LOG(Trace, L"Deinterlace Group: %s", WideFromUtf8(group ? static_cast<const char*>(group) : "<null>"));
 
     constexpr wchar_t deinterlaceKey[] = L"video.deinterlace";
-    if (bstrSignalType.Text() == L"SignalType.Progressive")
+    if (bstrSignalType.Text() == KMTSignalType::Progressive)
     {
         KM_LOG(Trace, L"Setting Deinterlacing: %s: TRUE, %s: %s)", deinterlaceKey, L"video.deinterlacer.method",
                method);
@@ -356,9 +356,9 @@ HRESULT ApplySignalType(const CProfileWrapper& profileWrapper, IUnknown* pKDProf
     SetParamInt(pKDProfile, 0, "video.deinterlace", group);
     const std::wstring signalType = bstrSignalType.Text();
     SetParamInt(pKDProfile,
-                signalType == L"SignalType.TopFieldFirst"      ? 1
-                : signalType == L"SignalType.BottomFieldFirst" ? 2
-                                                               : 0,
+                signalType == KMTSignalType::TopFieldFirst      ? 1
+                : signalType == KMTSignalType::BottomFieldFirst ? 2
+                                                                : 0,
                 "video.interlace.first_field", group);
     *isInterlacing = 1;
     const std::wstring name = codec.Text();

@@ -1,5 +1,7 @@
 // The Windows Media runtime: whether it is there, which pictures it encodes, and where its ASF writer writes.
 #include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
+
+#include "Interfaces/KMTProfileValues.h"
 #include "Runtime/KMRuntimeLogger.h"
 
 #include <atlbase.h>
@@ -151,7 +153,7 @@ void GetInstalledVideoCodecs(std::set<std::wstring>& names)
         if (subtype == WMMEDIASUBTYPE_WVC1)
             names.insert(L"Encoding.Video.Wmv9.AdvancedProfile.VC-1");
         else if (subtype == WMMEDIASUBTYPE_WMV3)
-            names.insert(L"Encoding.Video.Wmv9.MainProfile");
+            names.insert(KMTVideoEncoding::Wmv9MainProfile);
         return false;
     });
 }

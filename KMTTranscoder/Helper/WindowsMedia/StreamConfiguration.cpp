@@ -10,7 +10,7 @@ namespace
 using KMRuntimeLogger::Location;
 
 constexpr wchar_t KMT_ENCODING_VIDEO_WVC1[] = L"Encoding.Video.Wmv9.AdvancedProfile.VC-1";
-constexpr wchar_t KMT_ENCODING_VIDEO_WMV3[] = L"Encoding.Video.Wmv9.MainProfile";
+constexpr auto& KMT_ENCODING_VIDEO_WMV3 = KMTVideoEncoding::Wmv9MainProfile;
 constexpr double UnitsPerSecond = 10'000'000;
 
 // False: the codec doesn't have the setting.

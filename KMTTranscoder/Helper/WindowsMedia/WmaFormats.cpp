@@ -1,5 +1,7 @@
 // The formats of the installed Windows Media audio codecs. The runtime lists them once in the life of the process.
 #include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
+
+#include "Interfaces/KMTProfileValues.h"
 #include "KMTTranscoder/ProfileSchema/Dictionary.h"
 #include "Runtime/KMRuntimeLogger.h"
 
@@ -252,9 +254,9 @@ void ParseBitrateMode(const wchar_t* mode, bool* pVbr, DWORD* pPasses)
         bool vbr;
         DWORD passes;
     } modes[] = {
-        {L"BitrateMode.Variable", true, 1},       {L"qb", true, 1},
-        {L"BitrateMode.Constant", false, 1},      {L"cbr", false, 1},
-        {L"BitrateMode.Constant2Pass", false, 2}, {L"cbr_2pass", false, 2},
+        {KMTBitrateMode::Variable, true, 1},       {L"qb", true, 1},
+        {KMTBitrateMode::Constant, false, 1},      {L"cbr", false, 1},
+        {KMTBitrateMode::Constant2Pass, false, 2}, {L"cbr_2pass", false, 2},
     };
     if (!mode)
         return;

@@ -1,5 +1,6 @@
 #include "KMTTranscoder/Helper/WindowsMedia/WriterCallbacks.h"
 
+#include "Interfaces/KMTProfileValues.h"
 #include "Helper/DirectShowHelper.h"
 #include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
 #include "Runtime/Foundation.h"
@@ -15,9 +16,9 @@ namespace
 BYTE GetContentType(const wchar_t* signalType)
 {
     constexpr BYTE Interlaced = 0x80, TopFirst = 0x40, BottomFirst = 0x20;
-    if (IsEqualString(signalType, L"SignalType.TopFieldFirst"))
+    if (IsEqualString(signalType, KMTSignalType::TopFieldFirst))
         return Interlaced | TopFirst;
-    return IsEqualString(signalType, L"SignalType.BottomFieldFirst") ? Interlaced | BottomFirst : 0;
+    return IsEqualString(signalType, KMTSignalType::BottomFieldFirst) ? Interlaced | BottomFirst : 0;
 }
 
 // Neither callback has a lock: their members are set before they are attached.
