@@ -37,7 +37,7 @@ constexpr OutputType outputTypes[] = {
     {L"flv", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, KMTContainer::Flv},
     {L"mpg", KMT_PROFILETYPE_VIDEO_MPEG},
     {L"mpeg", KMT_PROFILETYPE_VIDEO_MPEG},
-    {L"m2ts", KMT_PROFILETYPE_VIDEO_MPEG, nullptr, {KMTVideoEncoding::BdHdmv, KMTAudioEncoding::Ac3}},
+    {L"m2ts", KMT_PROFILETYPE_VIDEO_MPEG, {}, {KMTVideoEncoding::BdHdmv, KMTAudioEncoding::Ac3}},
 };
 
 // What people expect of a film unless they ask for something else.
