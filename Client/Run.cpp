@@ -68,9 +68,15 @@ template <class T, class Owner> CComPtr<T> Configurator(Owner* owner, const wcha
     return configurator;
 }
 
-// Each stream of a file is a child of its item.
-void SwitchOffPictures(IKMTranscoderItemConfigurator* item)
+// A timeline has an option for it; of a file, each stream is a child of the item.
+void SwitchOffPictures(IKMTranscoderItemConfigurator* item, IKMTranscoderOptions* itemOptions)
 {
+    if (CComVariant option; SUCCEEDED(itemOptions->GetOption(CComBSTR(KMT_OPTION_AUDIO_ONLY), &option)))
+    {
+        Check(Option<IKMTranscoderOptionAudioOnly>(itemOptions, KMT_OPTION_AUDIO_ONLY)->SetAudioOnly(VARIANT_TRUE),
+              L"the picture can't be left out");
+        return;
+    }
     CComBSTR name;
     for (LONG i = 0; SUCCEEDED(item->GetChildName(i, &name)); ++i)
     {
@@ -144,7 +150,7 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
               ->SetOutputFileName(CComBSTR(FullPath(arguments.output)), VARIANT_FALSE),
           arguments.output + L": not a possible name");
     if (MustLeaveOutPictures(arguments))
-        SwitchOffPictures(item);
+        SwitchOffPictures(item, options);
     if (arguments.range)
     {
         const auto units = [](double seconds) {
