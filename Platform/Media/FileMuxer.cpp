@@ -206,7 +206,11 @@ HRESULT FileMuxer::WriteHeader()
     if (m_hasHeader || FAILED(m_result))
         return m_result;
     m_hasHeader = true;
-    return Keep(avformat_write_header(m_context.get(), &m_options));
+    // ASF lifts this limit: all packets would then wait in memory for a stream that has ended, or begins late.
+    const int64_t longestWait = m_context->max_interleave_delta;
+    Keep(avformat_write_header(m_context.get(), &m_options));
+    m_context->max_interleave_delta = longestWait;
+    return m_result;
 }
 
 HRESULT FileMuxer::Write(int stream, PacketPtr packet, AVRational timeBase)

@@ -144,8 +144,8 @@ std::string DescribeRate(const PictureStream& stream, const Media::PictureFormat
     return words;
 }
 
-// Pictures wait so long for the sound that belongs between them.
-constexpr REFERENCE_TIME LongestSilenceInFilm = 100'000'000;
+// Pictures wait 10 s for the sound that belongs between them, and may be 5 s ahead of it anyway.
+constexpr REFERENCE_TIME LongestSilenceInFilm = 40'000'000;
 } // namespace
 
 HRESULT ReadStreams(IWMProfile& profile, Streams* streams)

@@ -67,6 +67,10 @@ protected:
     {
         folder.Make("long.wav", "-f lavfi -i sine=d=120:r=8000");
         EXPECT_EQ(BuildChain({.hasAudio = true, .audioBitrate = 320000, .sampleRate = 22050}, "long.wav"), S_OK);
+        return Stall();
+    }
+    CComPtr<IKMPCSequentialReader> Stall()
+    {
         const CComPtr<IKMPCSequentialReader> reader = StartReading();
         LONGLONG position = 0;
         for (LONGLONG before = -1; (position < 270'000'000 || position != before) && !WaitForEnd(200);)
@@ -146,6 +150,15 @@ TEST_F(WindowsMediaGraphs, AReaderThatStopsHoldsTheWriterUntilItIsReleased)
     CComPtr<IKMPCSequentialReader> reader = StartAndStall();
     reader = nullptr;
     EXPECT_EQ(WaitForEnd(), EC_COMPLETE);
+}
+
+TEST_F(WindowsMediaGraphs, PicturesDoNotPileUpBehindSoundThatHasEnded)
+{
+    folder.Make("short sound.mkv",
+                "-f lavfi -i color=gray:s=128x64:r=10:d=80,noise=alls=80:allf=t -f lavfi -i sine=d=1 "
+                "-c:v mpeg4 -q:v 2 -c:a flac");
+    ASSERT_EQ(BuildChain({.hasVideo = true, .videoBitrate = 300'000, .hasAudio = true}, "short sound.mkv"), S_OK);
+    Stall();
 }
 
 TEST_F(WindowsMediaGraphs, TheGraphStopsBeforeItsReaderToo)
