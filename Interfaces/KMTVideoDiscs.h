@@ -7,6 +7,15 @@
 //
 // Transcoders that share a wrapper share its tree of items; opening the wrapper again gives a new tree. QueryVideoBD
 // answers E_NOTIMPL, and the callback of OpenVideoBD isn't called.
+//
+// The analysis of a DVD leaves its results with the opened disc; the video streams' items tell them. The serialization
+// option saves and loads them at the stream's position, and refuses another disc's state and a damaged one with
+// ERROR_INVALID_DATA. After loading, only DVD to DVD refreshes a tree that was asked for before.
+//
+// DVD to DVD writes VIDEO_TS into a target folder that exists and has none; any other fails the job with
+// KMT_Error_NotValidTarget. Its settings reach the disc when the profile is set, so open the disc first. A disc does one
+// analysis or copy at a time. Its items answer the Reducibility and DisableStrategy options with E_NOINTERFACE, and it
+// sends no previews, thumbnails or changes of items.
 #pragma once
 
 #include "KMTItems.h"

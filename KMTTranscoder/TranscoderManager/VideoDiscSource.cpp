@@ -116,3 +116,10 @@ HRESULT CKMTranscoderDvdSource::Deserialize(IStream* pStream, KMT_SerializationT
     return pVideoDvd ? pVideoDvd->Deserialize(pStream, type == KMT_SerializationType_Xml ? VDST_Xml : VDST_Binary)
                      : E_POINTER;
 }
+
+HRESULT CKMTranscoderDvdSource::RefreshItems()
+{
+    OpenedDisc disc;
+    KM_TRY(GetOpenedDisc(&disc));
+    return disc.pRoot->RefreshMetaData();
+}

@@ -65,6 +65,8 @@ public:
     HRESULT GetItemConfigurator(IKMTranscoderItemConfigurator** ppRoot) override;
     HRESULT Serialize(IStream* pStream, KMT_SerializationType type) override;
     HRESULT Deserialize(IStream* pStream, KMT_SerializationType type) override;
+    // The tree reads the values of its items from the disc again.
+    HRESULT RefreshItems();
 
 protected:
     explicit CKMTranscoderDvdSource(std::initializer_list<const wchar_t*> targets)

@@ -15,6 +15,7 @@ public:
     // Null: the end. Each picture is measured when the next one, or the end, has come.
     HRESULT Put(const AVFrame* picture, AVRational timeBase);
     int Count() const { return m_count; } // of the pictures that were measured
+    bool IsBlack() const { return IsRectEmpty(&m_content); }
     // Zeros without a picture. The bars are those that all pictures have, widened to whole colour samples.
     VideoAnalysisResults GetResults() const;
 

@@ -81,6 +81,31 @@ public:
         Cancel(); // a failure shows before its job has tidied up
         return results;
     }
+    // Of the first job.
+    TranscoderJobState GetState(double* progress = nullptr)
+    {
+        CComPtr<IKMTranscoderProgress> root, job;
+        TranscoderJobState state = TranscoderJobState_Pending;
+        m_transcoder->GetProgress(&root);
+        root->GetChild(0, &job);
+        job->GetJobState(&state);
+        if (progress)
+            job->GetProgress(progress);
+        return state;
+    }
+    // Once that job runs and is past the given progress. Returns where it has stopped.
+    double PauseInWork(double past = 0)
+    {
+        double progress = 0;
+        for (TranscoderJobState state; (state = GetState(&progress)) < TranscoderJobState_Finished &&
+                                       (state != TranscoderJobState_Running || progress <= past);)
+            Sleep(1);
+        m_transcoder->Pause();
+        while (GetState(&progress) == TranscoderJobState_Running)
+            Sleep(1);
+        EXPECT_EQ(GetState(), TranscoderJobState_Paused);
+        return progress;
+    }
     Film Result(const std::string& name) const { return Film(out.Path() / name); }
 
     TempFolder out;

@@ -21,10 +21,11 @@ def put(data, at, value, size=4):
     data[at:at + size] = value.to_bytes(size, "big")
 
 
-def author(folder, work, title_sets, video_format="PAL"):
+def author(folder, work, title_sets, video_format="PAL", manager="<fpc>jump title 1;</fpc>", first_menus=""):
     """Each title set is the XML inside of <titles>."""
-    sets = "".join(f"<titleset><titles>{titles}</titles></titleset>" for titles in title_sets)
-    (work / "disc.xml").write_text(f"<dvdauthor><vmgm><fpc>jump title 1;</fpc></vmgm>{sets}</dvdauthor>")
+    sets = "".join(f"<titleset>{'' if i else first_menus}<titles>{titles}</titles></titleset>"
+                   for i, titles in enumerate(title_sets))
+    (work / "disc.xml").write_text(f"<dvdauthor><vmgm>{manager}</vmgm>{sets}</dvdauthor>")
     run("dvdauthor", "-o", folder, "-x", work / "disc.xml", video_format=video_format)
 
 
@@ -32,15 +33,19 @@ def make_image(folder):
     run("genisoimage", "-quiet", "-dvd-video", "-o", folder.with_suffix(".iso"), folder)
 
 
-def add_subtitle(vob):
-    """An orange box of 80 x 20 at 100, 200, from 4.4 to 5.2 seconds."""
+def add_box(vob, colour, spu):
+    """A subpicture of 80 x 20. spu: its XML, with {} for the picture's file."""
     picture, script, target = vob.with_suffix(".png"), vob.with_suffix(".xml"), vob.with_suffix(".sub.vob")
-    ffmpeg("-f", "lavfi", "-i", "color=0xE08020:s=80x20,format=rgba", "-frames:v", 1, picture)
-    script.write_text(f'<subpictures><stream><spu start="4.4" end="5.2" image="{picture}" xoffset="100" yoffset="200"/>'
-                      "</stream></subpictures>")
+    ffmpeg("-f", "lavfi", "-i", f"color={colour}:s=80x20,format=rgba", "-frames:v", 1, picture)
+    script.write_text(f"<subpictures><stream>{spu.format(picture)}</stream></subpictures>")
     with open(vob, "rb") as source, open(target, "wb") as out:
         run("spumux", script, stdin=source, stdout=out)
     return target
+
+
+def add_subtitle(vob):
+    """An orange box at 100, 200, from 4.4 to 5.2 seconds."""
+    return add_box(vob, "0xE08020", '<spu start="4.4" end="5.2" image="{}" xoffset="100" yoffset="200"/>')
 
 
 def split_vob(first, count):
@@ -202,16 +207,18 @@ def make_pal(folder):
     make_image(folder)
 
 
-def make_ntsc(folder):
+def make_ntsc(folder, options=(), filters="", make_more=lambda work: []):
     with tempfile.TemporaryDirectory() as name:
         work, scenes, rate = Path(name), [("red", 46), ("green", 48)], Fraction(24000, 1001)
         # The tool gets the time of a stream's last picture wrong, so there are some more, which are cut off.
-        pictures = encode(work / "film.m2v", [*scenes, ("blue", 12)], "352x480", [], [*MPEG2, "-aspect", "4:3"], rate=rate)
+        pictures = encode(work / "film.m2v", [*scenes, ("blue", 12)], "352x480", [], [*MPEG2, *options, "-aspect", "4:3"],
+                          rate=rate, filters=filters)
         add_pulldown(pictures)
         inputs, sound = sound_arguments(pictures, scenes, rate, ["ac3"])
         ffmpeg("-fflags", "+genpts", "-i", pictures, *inputs, "-map", 0, "-c:v", "copy", "-bsf:v",
                r"setts=pts=PTS-STARTPTS:dts=DTS-STARTPTS,noise=drop=gte(n\,94)", *sound, *VOB, work / "film.vob")
-        author(folder, work, [f'<audio lang="en"/><pgc><vob file="{work / "film.vob"}" chapters="0,1.9"/></pgc>'], "NTSC")
+        author(folder, work, [f'<audio lang="en"/><pgc><vob file="{work / "film.vob"}" chapters="0,1.9"/></pgc>',
+                              *make_more(work)], "NTSC")
     make_image(folder)
 
 

@@ -41,6 +41,12 @@ void DiscItem::SetValue(const wchar_t* key, const CComVariant& value)
     m_values[std::wstring(m_prefix) + key] = value;
 }
 
+void DiscItem::RemoveValue(const wchar_t* key)
+{
+    const std::lock_guard lock(m_lock);
+    m_values.erase(std::wstring(m_prefix) + key);
+}
+
 void DiscItem::SetProgramme(std::function<Programme()> programme, const std::vector<Track>& tracks, Ticks length)
 {
     m_programme = std::move(programme);

@@ -50,6 +50,7 @@ public:
     static CComPtr<DiscItem> CreateRoot(const wchar_t* prefix);
     DiscItem& AddChild(const wchar_t* type, const std::wstring& name);
     void SetValue(const wchar_t* key, const CComVariant& value);
+    void RemoveValue(const wchar_t* key);
     // Makes it an item that can be played, with a child for each track; they come before any other.
     void SetProgramme(std::function<Programme()> programme, const std::vector<Track>& tracks, Ticks length);
     void SetChapters(std::vector<Ticks> starts) { m_chapterStarts = std::move(starts); }

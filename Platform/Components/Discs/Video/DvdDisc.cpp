@@ -10,19 +10,9 @@ namespace Discs
 {
 namespace
 {
-constexpr int MostSets = 99, MostAngles = 9, MostVobFiles = 9;
+constexpr int MostSets = 99, MostAngles = 9;
 constexpr int UnitsToCheck = 4, MostTableSectors = 1 << 12;
 constexpr dvd_logger_cb Silence{[](void*, dvd_logger_level_t, const char*, va_list) {}};
-
-// In whatever case of letters; empty when there is none.
-std::filesystem::path FindInFolder(const std::filesystem::path& folder, const std::string& name)
-{
-    std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator(folder, error))
-        if (strcasecmp(entry.path().filename().c_str(), name.c_str()) == 0)
-            return entry.path();
-    return {};
-}
 
 std::vector<uint8_t> ReadTableFile(dvd_reader_t* reader, int set, dvd_read_domain_t copy)
 {
@@ -32,15 +22,6 @@ std::vector<uint8_t> ReadTableFile(dvd_reader_t* reader, int set, dvd_read_domai
     if (size <= 0 || DVDReadBytes(file.get(), bytes.data(), size) != size)
         ThrowDamaged();
     return bytes;
-}
-
-// The tables of the manager (0) and of each title set are on the disc twice.
-template <class Tables> Tables ReadTables(dvd_reader_t* reader, int set, Tables (*read)(std::span<const uint8_t>))
-{
-    Tables tables;
-    if (FAILED(Guarded([&] { return tables = read(ReadTableFile(reader, set, DVD_READ_INFO_FILE)), S_OK; })))
-        tables = read(ReadTableFile(reader, set, DVD_READ_INFO_BACKUP_FILE));
-    return tables;
 }
 
 // Of an angle block only one cell counts.
@@ -85,6 +66,22 @@ void RefuseScrambled(const VobFiles& vobs)
 }
 } // namespace
 
+std::filesystem::path FindInFolder(const std::filesystem::path& folder, const std::string& name)
+{
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(folder, error))
+        if (strcasecmp(entry.path().filename().c_str(), name.c_str()) == 0)
+            return entry.path();
+    return {};
+}
+
+std::string GetDvdFileName(int set, int part, const char* extension)
+{
+    if (set == 0)
+        return std::string("VIDEO_TS") + extension;
+    return (set < 10 ? "VTS_0" : "VTS_") + std::to_string(set) + "_" + std::to_string(part) + extension;
+}
+
 Ticks GetLength(const DvdCells& cells)
 {
     Ticks length = 0;
@@ -99,7 +96,7 @@ DvdDisc::DvdDisc(const std::filesystem::path& path)
     if (!m_reader)
         ThrowDamaged();
     int number = 0;
-    for (const DvdTitleEntry& entry : ReadTables(m_reader.get(), 0, ReadTitleList))
+    for (const DvdTitleEntry& entry : ReadTitleList(ReadSoundTables(0)))
     {
         ++number;
         const DvdTitleSet& set = OpenTitleSet(entry.set);
@@ -118,39 +115,73 @@ const DvdTitleSet& DvdDisc::OpenTitleSet(int number)
     DvdTitleSet& set = entry->second;
     if (isNew && number >= 1 && number <= MostSets)
     {
-        Guarded([&] { return set.tables = ReadTables(m_reader.get(), number, ReadSetTables), S_OK; });
+        set.number = number;
+        Guarded([&] { return set.tables = ReadSetTables(ReadSoundTables(number)), S_OK; });
         set.vobs = FindTitleVobs(number);
         RefuseScrambled(set.vobs);
     }
     return set;
 }
 
+// The tables of the manager and of each title set are on the disc twice.
+std::vector<uint8_t> DvdDisc::ReadSoundTables(int set) const
+{
+    const std::lock_guard lock(m_readerLock);
+    std::vector<uint8_t> bytes;
+    for (const dvd_read_domain_t copy : {DVD_READ_INFO_FILE, DVD_READ_INFO_BACKUP_FILE})
+    {
+        const HRESULT hr = Guarded([&] {
+            bytes = ReadTableFile(m_reader.get(), set, copy);
+            set ? void(ReadSetTables(bytes)) : void(ReadTitleList(bytes));
+            return S_OK;
+        });
+        if (SUCCEEDED(hr))
+            return bytes;
+    }
+    ThrowDamaged();
+}
+
+std::filesystem::path DvdDisc::GetFolder() const
+{
+    if (!is_directory(m_path))
+        return {};
+    const std::filesystem::path inner = FindInFolder(m_path, "VIDEO_TS");
+    return inner.empty() ? m_path : inner;
+}
+
+// False when it is missing.
+bool DvdDisc::AppendFile(VobFiles& files, const std::string& name) const
+{
+    if (const std::filesystem::path folder = GetFolder(); !folder.empty())
+    {
+        std::error_code error;
+        const std::filesystem::path file = FindInFolder(folder, name);
+        const uint64_t size = file_size(file, error);
+        if (!error)
+            files.Append(file, 0, size / SectorSize);
+        return !error;
+    }
+    const std::lock_guard lock(m_readerLock);
+    uint32_t size = 0;
+    const uint32_t first = UDFFindFile(m_reader.get(), ("/VIDEO_TS/" + name).c_str(), &size);
+    if (first)
+        files.Append(m_path, first, size / SectorSize);
+    return first != 0;
+}
+
+VobFiles DvdDisc::FindMenuVob(int set) const
+{
+    VobFiles vob;
+    AppendFile(vob, GetDvdFileName(set, 0, ".VOB"));
+    return vob;
+}
+
 // Up to the first that is missing.
 VobFiles DvdDisc::FindTitleVobs(int set) const
 {
-    const bool isFolder = is_directory(m_path);
-    const std::filesystem::path inner = isFolder ? FindInFolder(m_path, "VIDEO_TS") : "";
     VobFiles vobs;
-    for (int part = 1; part <= MostVobFiles; ++part)
-    {
-        const std::string name =
-            (set < 10 ? "VTS_0" : "VTS_") + std::to_string(set) + "_" + std::to_string(part) + ".VOB";
-        if (isFolder)
-        {
-            std::error_code error;
-            const std::filesystem::path file = FindInFolder(inner.empty() ? m_path : inner, name);
-            const uint64_t size = file_size(file, error);
-            if (error)
-                break;
-            vobs.Append(file, 0, size / SectorSize);
-            continue;
-        }
-        uint32_t size = 0;
-        const uint32_t first = UDFFindFile(m_reader.get(), ("/VIDEO_TS/" + name).c_str(), &size);
-        if (!first)
-            break;
-        vobs.Append(m_path, first, size / SectorSize);
-    }
+    for (int part = 1; part <= MostVobFiles && AppendFile(vobs, GetDvdFileName(set, part, ".VOB"));)
+        ++part;
     return vobs;
 }
 } // namespace Discs

@@ -6,11 +6,20 @@
 #include <dvdread/dvd_reader.h>
 
 #include <map>
+#include <mutex>
 
 namespace Discs
 {
+inline constexpr int MostVobFiles = 9;
+
+// In whatever case of letters; empty when there is none.
+std::filesystem::path FindInFolder(const std::filesystem::path& folder, const std::string& name);
+// Set 0 is the manager; part 0 has the tables and the menus.
+std::string GetDvdFileName(int set, int part, const char* extension);
+
 struct DvdTitleSet
 {
+    int number = 0;
     DvdSetTables tables;
     VobFiles vobs; // of its titles
 };
@@ -39,12 +48,19 @@ public:
 
     // Those whose tables are sound; at least one.
     const std::vector<DvdTitle>& GetTitles() const { return m_titles; }
+    // The files of a title set; 0 is the manager.
+    std::vector<uint8_t> ReadSoundTables(int set) const; // the IFO, or else its backup
+    VobFiles FindMenuVob(int set) const;
+    VobFiles FindTitleVobs(int set) const;
+    // Where those lie; empty for an image or a drive.
+    std::filesystem::path GetFolder() const;
 
 private:
     const DvdTitleSet& OpenTitleSet(int number);
-    VobFiles FindTitleVobs(int set) const;
+    bool AppendFile(VobFiles& files, const std::string& name) const;
 
     const std::filesystem::path m_path;
+    mutable std::mutex m_readerLock;                             // once it is open
     std::unique_ptr<dvd_reader_t, decltype(&DVDClose)> m_reader; // finds the files
     std::map<int, DvdTitleSet> m_sets;
     std::vector<DvdTitle> m_titles;

@@ -29,6 +29,8 @@ class VobFiles
 public:
     // Adds a part of a file or drive behind what is there.
     void Append(const std::filesystem::path& path, uint64_t firstSector, uint64_t sectorCount);
+    uint64_t GetSectorCount() const;
+    bool ReadSectors(uint64_t sector, size_t count, uint8_t* data) const;
 
     // Nothing where no unit begins.
     std::optional<DvdUnit> FindUnit(uint32_t sector) const;
@@ -46,7 +48,6 @@ private:
         std::filesystem::path path;
         uint64_t firstSector, sectorCount;
     };
-    bool ReadSectors(uint64_t sector, size_t count, uint8_t* data) const;
 
     std::vector<Part> m_parts;
 };
