@@ -4,6 +4,7 @@
 #include "Media/Probe.h"
 #include "Interfaces/KMTProfileProperties.h"
 #include "Support/MediaGraph.h"
+#include "Support/ProcessState.h"
 
 #include <malloc.h>
 
@@ -304,11 +305,8 @@ TEST(AudioTargets, LeaveNothingBehind)
     folder.Make("a.flac", "-f lavfi -i sine=duration=0.05:sample_rate=44100");
     struct State
     {
-        std::ptrdiff_t threads, files;
+        ProcessState held;
         size_t memory;
-    };
-    const auto count = [](const char* list) {
-        return std::distance(std::filesystem::directory_iterator(list), std::filesystem::directory_iterator());
     };
     const auto run = [&](int jobs) {
         {
@@ -324,14 +322,13 @@ TEST(AudioTargets, LeaveNothingBehind)
             EXPECT_EQ(conversions.Wait(), std::vector<std::string>(static_cast<size_t>(jobs), "Finished"));
         }
         EXPECT_EQ(DllCanUnloadNow(), S_OK);
-        return State{count("/proc/self/task"), count("/proc/self/fd"),
+        return State{ProcessState::Settled(),
                      __sanitizer_get_current_allocated_bytes ? __sanitizer_get_current_allocated_bytes()
                                                              : mallinfo2().uordblks};
     };
     const State before = run(20);
     const State after = run(200);
-    EXPECT_EQ(after.threads, before.threads);
-    EXPECT_EQ(after.files, before.files);
+    EXPECT_EQ(after.held, before.held);
     EXPECT_NEAR(static_cast<double>(after.memory), static_cast<double>(before.memory), 100'000);
 }
 } // namespace

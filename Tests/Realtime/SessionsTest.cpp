@@ -114,6 +114,7 @@ TEST_F(Sessions, AReaderThatLeavesInAnyOrderLeavesNothingBehind)
 {
     const std::pair<CComPtr<IKMRTTObjectInfo>, const wchar_t*> kinds[] = {
         {client.Describe(Scales::MakeSong(folder, 30)), Wave}, {client.Describe(Scales::MakeFilm(folder, 12)), Wmv}};
+    const OwnTemporaryFiles temporaryFiles;
     for (const auto& [source, name] : kinds)
     {
         client.Start(source, Scales::Profile(name)).Read(1); // what is made once for the process
@@ -138,6 +139,7 @@ TEST_F(Sessions, AReaderThatLeavesInAnyOrderLeavesNothingBehind)
             EXPECT_LT(GetTickCount() - begin, 5000u); // with room for a loaded machine
         } while (std::ranges::next_permutation(order).found);
         EXPECT_EQ(ProcessState::Settled(), before);
+        EXPECT_EQ(temporaryFiles.Count(), 0);
     }
 }
 

@@ -1,11 +1,12 @@
 // What the process holds, to see that work leaves nothing behind.
 #pragma once
 
-#include <windows.h>
+#include "TempFolder.h"
 
 #include <filesystem>
 #include <iterator>
 #include <ostream>
+#include <string>
 
 struct ProcessState
 {
@@ -31,4 +32,17 @@ struct ProcessState
     }
 
     std::ptrdiff_t threads = 0, files = 0;
+};
+
+// For as long as it lives, the process keeps its temporary files in a folder that no other process uses.
+class OwnTemporaryFiles
+{
+public:
+    OwnTemporaryFiles() { setenv("TMPDIR", m_folder.Path().c_str(), 1); }
+    ~OwnTemporaryFiles() { setenv("TMPDIR", m_before.c_str(), 1); }
+    std::ptrdiff_t Count() const { return ProcessState::CountEntries(m_folder.Path()); }
+
+private:
+    const std::string m_before = std::filesystem::temp_directory_path();
+    const TempFolder m_folder;
 };
