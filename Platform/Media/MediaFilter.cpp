@@ -1,4 +1,3 @@
-#include "Media/ConnectedInputs.h"
 #include "Media/MediaInput.h"
 
 #include <algorithm>
@@ -26,7 +25,7 @@ HRESULT PinTexts::Get(const WCHAR** outLanguage, const WCHAR** outName) const
     return S_OK;
 }
 
-std::vector<CComPtr<IPin>> GetConnectedInputs(IBaseFilter* filter)
+static std::vector<CComPtr<IPin>> GetConnectedInputs(IBaseFilter* filter)
 {
     std::vector<CComPtr<IPin>> inputs;
     CComPtr<IEnumPins> pins;
@@ -270,7 +269,9 @@ void CMediaInput::End()
         state.Fail(m_filter, hr);
     if (--state.open > 0)
         return;
-    const bool isEmpty = m_options.needsData && !state.hasData;
+    // One stream of several may have ended before the position at which the run began: their muxer judges the whole.
+    const bool isEmpty =
+        m_options.needsData && !state.hasData && !(m_filter.SegmentStart() > 0 && m_filter.JoinsOtherStreams());
     hr = isCut() ? S_OK : isEmpty ? HRESULT_FROM_WIN32(ERROR_INVALID_DATA) : Guarded([&] { return m_filter.Finish(); });
     if (FAILED(hr))
         state.Fail(m_filter, hr);
@@ -424,6 +425,14 @@ bool CMediaFilter::IsStopping() const
 bool CMediaFilter::HasFailed() const
 {
     return m_state->hasFailed;
+}
+
+bool CMediaFilter::JoinsOtherStreams()
+{
+    CBasePin* const output = GetPin(GetInputCount());
+    IPin* const peer = output ? output->GetConnected() : nullptr;
+    const CComPtr<IBaseFilter> behind = peer ? GetFilter(peer) : nullptr;
+    return behind && GetConnectedInputs(behind).size() > 1;
 }
 
 HRESULT CMediaFilter::Pause()

@@ -188,6 +188,7 @@ protected:
     REFERENCE_TIME SegmentStop() const { return m_segmentStop; } // INT64_MAX: to the end
     bool IsStopping() const;                                     // for long work and waits inside of Process
     bool HasFailed() const;
+    bool JoinsOtherStreams(); // in the filter behind this one
 
     // For the two classes below.
     virtual bool WantsData() { return true; }

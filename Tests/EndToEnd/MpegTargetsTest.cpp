@@ -338,7 +338,11 @@ TEST(MpegTargets, HaveSilenceWhereSoundIsMissing)
         ExpectInStep(film, 2.8);
         EXPECT_NEAR(static_cast<double>(DecodeSound(path).size()) / (48000 * 4), 40, 0.1);
     };
+    const auto behindTheSound = [](const std::string& path) {
+        EXPECT_NEAR(static_cast<double>(DecodeSound(path).size()) / (48000 * 4), 2, 0.1);
+    };
     RunMpegJobs(folder, {{"film.mkv", "mp2.mpg", {}, check},
+                         {"film.mkv", "range.mpg", {}, behindTheSound, nullptr, 38},
                          {"film.mkv", "ac3.mpg", SoundCoding("Ac3"), check},
                          {"film.mkv", "lpcm.mpg", SoundCoding("Lpcm"), check}});
 }

@@ -1,6 +1,5 @@
 // The encoder for all audio targets. Behind a muxer it gives bare packets, in front of a file a finished one.
 #include "Media/Component.h"
-#include "Media/ConnectedInputs.h"
 #include "Media/FileMuxer.h"
 #include "Media/SoundEncoder.h"
 #include "Media/SoundTimes.h"
@@ -137,7 +136,7 @@ protected:
     HRESULT OnStart() override
     {
         const CAutoLock lock(&m_settingsLock);
-        m_isAlone = IsAlone();
+        m_isAlone = !JoinsOtherStreams();
         const HRESULT hr = Open(m_encoder, OutputStream().parameters->sample_rate);
         const FormatRow* row = FindFormat(m_settings.format);
         if (FAILED(hr) || !row->container || !OutputTakesBytes())
@@ -192,17 +191,6 @@ private:
             m_outputs.clear();
         }
         return OutputChanged();
-    }
-    // Whether the filter behind gets nothing else that the sound must stay with.
-    bool IsAlone()
-    {
-        PIN_INFO info{};
-        IPin* const peer = GetPin(1)->GetConnected();
-        if (!peer || FAILED(peer->QueryPinInfo(&info)))
-            return true;
-        CComPtr<IBaseFilter> filter;
-        filter.Attach(info.pFilter);
-        return GetConnectedInputs(filter).size() == 1;
     }
     HRESULT Open(SoundEncoder& encoder, int sampleRate)
     {
