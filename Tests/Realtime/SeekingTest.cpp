@@ -104,7 +104,8 @@ TEST_P(Seeking, ManyAtRandomNeverHangOrFail)
     ASSERT_EQ(viewer.result, S_OK);
     const LONGLONG duration = viewer.Duration();
     std::mt19937 random(7);
-    for (int i = 0; i < 200; ++i)
+    const int count = GetParam().isFilm ? 40 : 200; // a film starts many threads, which is dear under the sanitizers
+    for (int i = 0; i < count; ++i)
     {
         const bool isNearEnd = i % 2;
         const LONGLONG position = i == 1 ? duration : duration - random() % (isNearEnd ? 200 : duration);
