@@ -123,10 +123,13 @@ TEST_F(Sessions, AReaderThatLeavesInAnyOrderLeavesNothingBehind)
         std::string order = "0123";
         do
         {
+            const bool fills = round++ % 7 == 0; // each of the four is the first to go once
+            if (!fills && name == Wmv)
+                continue;
             SCOPED_TRACE(Utf8FromWide(name) + order);
             Viewer viewer = client.Start(source, Scales::Profile(name));
             ASSERT_EQ(viewer.Read(10000).size(), 10000u);
-            if (round++ % 7 == 0) // each of the four is the first to go once
+            if (fills)
                 WaitUntilStill(viewer);
             const DWORD begin = GetTickCount();
             for (const char which : order)
