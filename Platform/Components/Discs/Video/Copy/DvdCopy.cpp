@@ -42,9 +42,9 @@ public:
             AtlThrow(E_FAIL);
         (fits ? m_fitting : m_tooMuch) = m_sectors;
         if (!hasTime)
-            m_sectors = m_attempts == MostAttempts ? m_fitting.value_or(0) : 0;
-        else if (m_fitting && m_tooMuch)
-            m_sectors = (*m_fitting + *m_tooMuch) / 2;
+            m_sectors = m_attempts == MostAttempts ? m_fitting : 0;
+        else if (m_fitting > 0 && m_tooMuch > 0)
+            m_sectors = (m_fitting + m_tooMuch) / 2;
         else
             m_sectors += (0.97 * m_limit - size) * (fits ? 1 : m_attempts * m_attempts);
         return false;
@@ -55,7 +55,7 @@ private:
     const int64_t m_limit;
     double m_sectors;
     int m_attempts = 0;
-    std::optional<double> m_fitting, m_tooMuch;
+    double m_fitting = 0, m_tooMuch = 0; // earlier aims; 0: none
 };
 
 Ticks GetLength(const DvdTitle& title)
