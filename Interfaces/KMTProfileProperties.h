@@ -9,6 +9,20 @@ inline constexpr wchar_t EncodingPass[] = L"KMT.GeneralProperty.EncodingPass";
 inline constexpr wchar_t HardwareAcceleration[] = L"KMT.GeneralProperty.HardwareAcceleration";
 inline constexpr wchar_t FourCC[] = L"KMT.GeneralProperty.FourCC";
 inline constexpr wchar_t DevAudioCT[] = L"KMT.GeneralProperty.DevAudioCT";
+// Of KMT_PROFILETYPE_DVD_RECOMPILATION. A run keeps the settings of its start.
+//   TargetSize    The most bytes of the whole folder; 0: no limit. What fits is copied without encoding. A size that
+//                 can't be reached fails the job.
+//   SplitSize     The most bytes of a title's VOB file, in whole sectors, never above the default; 0: the default. With
+//                 less than a sector, SetProfile answers E_INVALIDARG. If a title set needs more than nine files, the
+//                 job fails.
+//   Threads       The most threads that decode and encode; 0: automatic.
+//   QualityFocus  The longest title (MainMovie), or else the other titles, keep a larger share of their bytes.
+//   AecMode       How pictures are encoded again. None: plainly. Sharp: with trellis quantisation; SharpMax: also with
+//                 the costly choice of macroblock types. Smooth, SmoothMax: with less or more noise reduction.
+//   Puo           0: every prohibition of a user operation is cleared. 1: they stay.
+//   LayerBreak    0: the source's pause at its layer break is made seamless. 1: it stays. No new break is placed.
+//   KeepMenus     1: menus and commands are copied, and count towards the size. 0: both are gone, and the disc starts
+//                 with its first title.
 inline constexpr wchar_t TargetSize[] = L"KMT.GeneralProperty.TargetSize";
 inline constexpr wchar_t SplitSize[] = L"KMT.GeneralProperty.SplitSize";
 inline constexpr wchar_t Threads[] = L"KMT.GeneralProperty.Threads";
