@@ -1,15 +1,16 @@
 #include "KMTTranscoder/GraphBuilders/Transform/PinDecoder.h"
 
 #include "Helper/Decoding.h"
-#include "Runtime/KMRuntimeLogger.h"
+
+#define CHECK_FOR_OWNER(...) KM_TRY(KMRuntimeLogger::CheckCall((__VA_ARGS__), L"" #__VA_ARGS__, m_owner))
 
 HRESULT CPinDecoder::Attach(IGraphBuilder* pGraph, IKMRTTObjectInfo* pObjectInfo)
 {
     KM_CHECK_POINTER(pGraph);
     KM_CHECK_POINTER(pObjectInfo);
     CComPtr<CKMDirectShowFilterBlocker>& pBlocker = m_pBlocker;
-    KM_CHECK_CALL(CKMDirectShowFilterBlocker::CreateFilterBlocker(&pBlocker));
-    KM_CHECK_CALL(pBlocker->AttachToGraph(pGraph));
+    CHECK_FOR_OWNER(CKMDirectShowFilterBlocker::CreateFilterBlocker(&pBlocker));
+    CHECK_FOR_OWNER(pBlocker->AttachToGraph(pGraph));
     m_pGraph = pGraph;
 
     CComBSTR bstrMediaType;
@@ -26,7 +27,7 @@ HRESULT CPinDecoder::DecodeVideo(const PinList& videoPinList, PinList& decodedPi
     for (const CComPtr<IPin>& pSourcePin : videoPinList)
     {
         CComPtr<IPin> pOutPin;
-        KM_CHECK_CALL(DirectShowHelper::DecodeVideo(pGraph, nFlags, pSourcePin, NULL, &pOutPin, NULL));
+        CHECK_FOR_OWNER(DirectShowHelper::DecodeVideo(pGraph, nFlags, pSourcePin, NULL, &pOutPin, NULL));
         if (pOutPin)
             decodedPinList.push_back(pOutPin);
     }
