@@ -13,10 +13,7 @@ HRESULT CEditingEngineErrorCallback::Install(IFilterGraph* pGraph, COptionCallba
     if (!pGraph || !pCallbackRegistry || !pEEActionOnError)
         return E_POINTER;
     CComPtr<CEditingEngineErrorCallback> pCallback;
-    KM_TRY(CComUtils::CreateComObject<CEditingEngineErrorCallback>(&pCallback));
-    pCallback->m_pCallbackRegistry = pCallbackRegistry;
-    pCallback->m_pEEActionOnError = pEEActionOnError;
-    pCallback->m_stop = std::move(stop);
+    KM_TRY(Create(pCallbackRegistry, pEEActionOnError, std::move(stop), &pCallback));
 
     CComPtr<IKaEditingEngineFilter> pFilter;
     CComPtr<IKaEditingEngineSettings> pSettings;
@@ -25,6 +22,18 @@ HRESULT CEditingEngineErrorCallback::Install(IFilterGraph* pGraph, COptionCallba
         SUCCEEDED(pFilter.QueryInterface(&pSettings)) && SUCCEEDED(pSettings->put_ErrorHandler(pCallback)) &&
         SUCCEEDED(pEEActionOnError->GetEEAction(&action)))
         pSettings->put_ErrorAction(action == KMT_Action_ContinueWithErrorFlag);
+    return pCallback.CopyTo(ppCallback);
+}
+
+HRESULT CEditingEngineErrorCallback::Create(COptionCallbackRegistry* pCallbackRegistry,
+                                            IKMTranscoderOptionEEActionOnError* pEEActionOnError,
+                                            std::function<void()> stop, CEditingEngineErrorCallback** ppCallback)
+{
+    CComPtr<CEditingEngineErrorCallback> pCallback;
+    KM_TRY(CComUtils::CreateComObject<CEditingEngineErrorCallback>(&pCallback));
+    pCallback->m_pCallbackRegistry = pCallbackRegistry;
+    pCallback->m_pEEActionOnError = pEEActionOnError;
+    pCallback->m_stop = std::move(stop);
     return pCallback.CopyTo(ppCallback);
 }
 

@@ -24,6 +24,10 @@ public:
     static HRESULT Install(IFilterGraph* pGraph, COptionCallbackRegistry* pCallbackRegistry,
                            IKMTranscoderOptionEEActionOnError* pEEActionOnError, std::function<void()> stop,
                            CEditingEngineErrorCallback** ppCallback);
+    // The same for whoever passes the errors on itself.
+    static HRESULT Create(COptionCallbackRegistry* pCallbackRegistry,
+                          IKMTranscoderOptionEEActionOnError* pEEActionOnError, std::function<void()> stop,
+                          CEditingEngineErrorCallback** ppCallback);
     // Before the owner goes away.
     void Detach();
 

@@ -24,16 +24,33 @@ constexpr const wchar_t* TrackProfileTypes[] = {
     KMT_PROFILETYPE_AUDIO_AC3,
     KMT_PROFILETYPE_AUDIO_APE,
 };
+} // namespace
 
-HRESULT TakeMetaData(IKMCFPropertyView* pView, CMetaDataMap& map)
+HRESULT TakeCdMetaData(IKMCFPropertyView* pView, CMetaDataMap& map, bool replace)
 {
     MetadataList values;
     KM_TRY(PropertyContainerToMap(pView, values));
     TranslateMetadataKeys(values);
-    map.SetMetaData(values);
+    replace ? map.SetMetaData(values) : map.MergeMetaDataValues(values);
     return S_OK;
 }
-} // namespace
+
+HRESULT ForEachAudioTrack(IKMCdRipDiscInfo* pDiscInfo,
+                          const std::function<HRESULT(IKMCdRipTrackInfo*, LONG index)>& use)
+{
+    LONG count = 0;
+    KM_TRY(pDiscInfo->GetTrackCount(&count));
+    for (LONG i = 0; i < count; ++i)
+    {
+        CComPtr<IKMCdRipTrackInfo> pTrackInfo;
+        CComBSTR type;
+        KM_TRY(pDiscInfo->GetTrackInfo(i, &pTrackInfo));
+        KM_TRY(pTrackInfo ? pTrackInfo->GetTrackType(&type) : E_POINTER);
+        if (IsEqualString(type, KMCDRIP_TRACKTYPE_AUDIOTRACK))
+            KM_TRY(use(pTrackInfo, i));
+    }
+    return S_OK;
+}
 
 HRESULT CKMItemConfiguratorAudioCDRoot::Create(IKMCdRipDiscInfo* pDiscInfo, CKMItemConfiguratorAudioCDRoot** ppRoot)
 {
@@ -47,7 +64,7 @@ try
         return E_POINTER;
     CComPtr<IKMCFPropertyView> pMetaData;
     KM_TRY(pDiscInfo->GetDiscMetaData(&pMetaData));
-    KM_TRY(TakeMetaData(pMetaData, m_MetaData));
+    KM_TRY(TakeCdMetaData(pMetaData, m_MetaData));
     KM_TRY(InitializeRoot());
     CComPtr<COptionGracenoteDiscConfig> pDiscConfig;
     KM_TRY(AddOption<COptionGracenoteDiscConfig>(KMT_OPTION_GRACENOTEDISCCONFIG, [&](auto& option) {
@@ -55,22 +72,14 @@ try
         return option.Initialize(&m_MetaData);
     }));
 
-    LONG count = 0, children = 0;
-    KM_TRY(pDiscInfo->GetTrackCount(&count));
-    for (LONG i = 0; i < count; ++i)
-    {
-        CComPtr<IKMCdRipTrackInfo> pTrackInfo;
-        CComBSTR type;
-        KM_TRY(pDiscInfo->GetTrackInfo(i, &pTrackInfo));
-        KM_TRY(pTrackInfo ? pTrackInfo->GetTrackType(&type) : E_POINTER);
-        if (!IsEqualString(type, KMCDRIP_TRACKTYPE_AUDIOTRACK))
-            continue;
-        KM_TRY(AddChild<CKMItemConfiguratorAudioCD>(-1, L"Audio CD track %d", pTrackInfo.p, i));
+    LONG children = 0;
+    return ForEachAudioTrack(pDiscInfo, [&](IKMCdRipTrackInfo* pTrackInfo, LONG index) {
+        KM_TRY(AddChild<CKMItemConfiguratorAudioCD>(-1, L"Audio CD track %d", pTrackInfo, index));
         CComPtr<IKMTranscoderOptionGracenoteConfig> pTrackConfig;
         GetOptionById(GetChildAs<CKMItemConfiguratorAudioCD>(children++).p, KMT_OPTION_GRACENOTECONFIG, &pTrackConfig);
         pDiscConfig->AddTrackConfig(pTrackConfig);
-    }
-    return S_OK;
+        return S_OK;
+    });
 }
 KM_END_METHOD
 
@@ -83,7 +92,7 @@ HRESULT CKMItemConfiguratorAudioCD::Initialize(IKMCdRipTrackInfo* pTrackInfo, LO
     CComPtr<IKMCFPropertyView> pMetaData;
     KM_TRY(pTrackInfo->GetTrackLength(&blocks));
     KM_TRY(pTrackInfo->GetTrackMetaData(&pMetaData));
-    KM_TRY(TakeMetaData(pMetaData, m_MetaData));
+    KM_TRY(TakeCdMetaData(pMetaData, m_MetaData));
     SetText(KMT_METADATA_ITEM_TYPE, KMT_ITEM_TYPE_FILE);
 
     KM_TRY(AddOption<COptionGetSourceInfo>(KMT_OPTION_GETSOURCEINFO));

@@ -5,6 +5,14 @@
 
 #include <KavoDiscs.h>
 
+#include <functional>
+
+// In their order, until one fails. Data tracks count in the index.
+HRESULT ForEachAudioTrack(IKMCdRipDiscInfo* pDiscInfo,
+                          const std::function<HRESULT(IKMCdRipTrackInfo*, LONG index)>& use);
+// The values of a disc or a track under the engine's keys, in place of the map's or merged into them.
+HRESULT TakeCdMetaData(IKMCFPropertyView* pView, CMetaDataMap& map, bool replace = true);
+
 class CKMItemConfiguratorAudioCDRoot : public CKMItemConfiguratorBase
 {
 public:

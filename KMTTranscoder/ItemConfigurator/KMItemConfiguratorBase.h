@@ -54,6 +54,10 @@ protected:
     {
         m_children.push_back({std::move(name), item});
     }
+    void InsertChildAt(LONG index, std::wstring name, CKMItemConfiguratorBase* item)
+    {
+        m_children.insert(m_children.begin() + index, {std::move(name), item});
+    }
 
     void SetText(const wchar_t* key, const std::wstring& text)
     {

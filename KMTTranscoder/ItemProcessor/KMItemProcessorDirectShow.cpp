@@ -74,6 +74,15 @@ private:
     IKMTranscoderController* m_controller;
 };
 
+void PumpMessages()
+{
+    for (MSG message; PeekMessageW(&message, nullptr, 0, 0, PM_REMOVE);)
+    {
+        TranslateMessage(&message);
+        DispatchMessageW(&message);
+    }
+}
+
 template <class T> CComQIPtr<T> Query(IUnknown* object)
 {
     return CComQIPtr<T>(object);
@@ -96,6 +105,12 @@ CKMItemProcessorDirectShow::~CKMItemProcessorDirectShow()
 bool CKMItemProcessorDirectShow::IsProfileType(const wchar_t* wszProfileType) const
 {
     return IsEqualString(m_bstrProfileType, wszProfileType);
+}
+
+bool CKMItemProcessorDirectShow::IsWindowsMedia() const
+{
+    return IsProfileType(KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC) || IsProfileType(KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA) ||
+           IsProfileType(KMT_PROFILETYPE_VIDEO_WINDOWSMEDIA);
 }
 
 void CKMItemProcessorDirectShow::LogGraph(const std::source_location& caller)
@@ -123,14 +138,15 @@ try
     }
     KM_TRY(m_pGraphBuilder.CoCreateInstance(CLSID_FilterGraph));
     KM_TRY(m_pGraphFactoryRegistry.Result());
-    const HRESULT hr = OnCreateCustomGraph();
-    return SUCCEEDED(hr) && m_pFileWriter && IsProfileType(KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC) ? ListenToAsfWriter()
-                                                                                                 : hr;
+    KM_TRY(OnCreateCustomGraph());
+    return ListenToAsfWriter();
 }
 KM_END_METHOD
 
 HRESULT CKMItemProcessorDirectShow::ListenToAsfWriter()
 {
+    if (!m_pFileWriter || !IsWindowsMedia())
+        return S_OK;
     CComPtr<IWMStatusCallback> pStatusCallback;
     CComPtr<IAMWMBufferPassCallback> pBufferPassCallback; // lives on with the writer's input
     CComBSTR signalType;
@@ -151,6 +167,11 @@ HRESULT CKMItemProcessorDirectShow::BuildEncoderPart(IKMTranscoderOptions* pOpti
     KM_CHECK_CALL(m_pGraphFactoryRegistry->AppendEncoderGraph(pOptions, pObjectInfo, m_profileWrapper, m_pGraphBuilder,
                                                               videoPinList, audioPinList, subpicturePinList,
                                                               &m_pFileWriter));
+    return OpenTarget(pOptions);
+}
+
+HRESULT CKMItemProcessorDirectShow::OpenTarget(IKMTranscoderOptions* pOptions)
+{
     CComPtr<IKMTranscoderOptionSetOutputStream> option;
     if (SUCCEEDED(GetOptionById(pOptions, KMT_OPTION_SETOUTPUTSTREAM, &option)))
         if (const auto* const pOwnOption = dynamic_cast<COptionSetOutputStream*>(option.p))
@@ -183,12 +204,12 @@ HRESULT CKMItemProcessorDirectShow::BindTarget()
             return hr;
         }
         KM_CHECK_CALL(m_pGraphFactoryRegistry->SetOutputStream(m_pFileWriter, m_pOutputStream));
+        m_pSinkStream = m_pOutputStream.p;
         return S_OK;
     }
     const CComBSTR path(m_strTargetFilePath);
-    if (IsProfileType(KMT_PROFILETYPE_AUDIO_APE))
+    if (WritesThroughStream())
     {
-        // This encoder returns to its header at the end, so it needs a stream that it can also read.
         CComPtr<IKMDSUriAccessFactory> pUriAccessFactory;
         CComVariant vCreateStream;
         CComPtr<IKMDSCreateStream> pCreateStream;
@@ -200,6 +221,7 @@ HRESULT CKMItemProcessorDirectShow::BindTarget()
                                                     FILE_SHARE_READ | FILE_SHARE_WRITE, &pStream));
         m_bTargetFileOpened = true;
         KM_CHECK_CALL(m_pGraphFactoryRegistry->SetOutputStream(m_pFileWriter, pStream));
+        m_pSinkStream = pStream;
         return S_OK;
     }
     KM_CHECK_CALL(m_pGraphFactoryRegistry->SetOutputUri(m_pFileWriter, path));
@@ -217,6 +239,7 @@ HRESULT CKMItemProcessorDirectShow::DeleteGraph()
         KDHelper::DeleteTwoPassFiles(profile, m_nVideoStreamCount, m_nAudioStreamCount);
     }
     m_pStatusCallback = nullptr;
+    m_pSinkStream = nullptr;
     m_pFileWriter = nullptr; // closes the target
     if (m_pGraphBuilder)
     {
@@ -240,6 +263,7 @@ void CKMItemProcessorDirectShow::CompleteTarget()
     m_hrWriteMetadata = WriteBackMetadata();
     if (m_hrWriteMetadata != KAMETADATA_E_FILE_DAMAGED && (!m_pOutputStream || SUCCEEDED(m_pOutputStream->EndFile())))
         return;
+    m_bTargetSpoiled = true;
     m_pProgress->SetErrorCode(KMT_Error_NotValidTarget);
     m_pProgress->SetJobState(TranscoderJobState_Failed);
 }
@@ -255,8 +279,8 @@ try
     MetadataList metaData;
     KM_TRY(option->GetMetaData(&edited));
     KM_TRY(PropertyCollectionToMap(edited, metaData));
-    if (m_llDuration > 0)
-        metaData[KMT_METADATA_DURATION] = CComVariant(static_cast<ULONG>(m_llDuration / UnitsPerSecond));
+    if (const LONGLONG duration = GetDurationForTags(); duration > 0)
+        metaData[KMT_METADATA_DURATION] = CComVariant(static_cast<ULONG>(duration / UnitsPerSecond));
     return m_pOutputStream ? MetadataHelper::WriteMetadataToStream(m_pOutputStream, metaData)
                            : MetadataHelper::WriteMetadataToFile(m_strTargetFilePath.c_str(), metaData);
 }
@@ -393,7 +417,7 @@ HRESULT CKMItemProcessorDirectShow::SeekToRange()
         return S_OK;
     };
     const HRESULT hr = seek(m_pGraphBuilder);
-    if (SUCCEEDED(hr) && !IsProfileType(KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC))
+    if (SUCCEEDED(hr) && !IsWindowsMedia())
         return hr;
     // The Windows Media writer doesn't pass a position on to the pins before it.
     CComPtr<IBaseFilter> pWMASFWriter;
@@ -417,7 +441,8 @@ HRESULT CKMItemProcessorDirectShow::WaitForGraphStop(IKMTranscoderController* co
     LONG_PTR eventHandle = 0;
     KM_TRY(m_pGraphBuilder.QueryInterface(&events));
     KM_TRY(events->GetEventHandle(&eventHandle));
-    const auto handle = reinterpret_cast<HANDLE>(eventHandle);
+    const HANDLE handles[] = {reinterpret_cast<HANDLE>(eventHandle), m_hWakeEvent};
+    const DWORD handleCount = m_hWakeEvent ? 2 : 1;
 
     bool passIsDone = false;
     const auto handleEvent = [&](LONG code, LONG_PTR parameter1, LONG_PTR parameter2) -> HRESULT {
@@ -476,23 +501,13 @@ HRESULT CKMItemProcessorDirectShow::WaitForGraphStop(IKMTranscoderController* co
         KM_TRY(PreparePass(pass));
         for (passIsDone = false; !passIsDone;)
         {
-            switch (MsgWaitForMultipleObjects(1, &handle, FALSE, 200, QS_ALLINPUT))
-            {
-            case WAIT_OBJECT_0:
+            const DWORD outcome = MsgWaitForMultipleObjects(handleCount, handles, FALSE, 200, QS_ALLINPUT);
+            if (outcome == WAIT_OBJECT_0)
                 KM_TRY(handleEvents());
-                break;
-            case WAIT_OBJECT_0 + 1:
-                for (MSG message; PeekMessageW(&message, nullptr, 0, 0, PM_REMOVE);)
-                {
-                    TranslateMessage(&message);
-                    DispatchMessageW(&message);
-                }
-                break;
-            case WAIT_TIMEOUT:
-                break;
-            default:
+            else if (outcome == WAIT_OBJECT_0 + handleCount)
+                PumpMessages();
+            else if (outcome != WAIT_OBJECT_0 + 1 && outcome != WAIT_TIMEOUT)
                 return E_FAIL;
-            }
             if (const double progress = passIsDone ? 0.0 : GetPassProgress(pass); progress > 0.0)
                 m_pProgress->SetProgress(progress);
             if (const HRESULT hr = m_hrInternalError; FAILED(hr))
@@ -508,7 +523,7 @@ HRESULT CKMItemProcessorDirectShow::WaitForGraphStop(IKMTranscoderController* co
             }
             if (controller->IsPauseRequested())
                 KM_TRY(pause());
-            if (!passIsDone && IsProfileType(KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC) && OnAsfMuxerDeadlockCheck())
+            if (!passIsDone && IsWindowsMedia() && OnAsfMuxerDeadlockCheck())
                 return E_FAIL;
         }
     }
@@ -598,10 +613,15 @@ bool CKMItemProcessorDirectShow::OnAsfMuxerDeadlockCheck()
 
 void CKMItemProcessorDirectShow::OnWMError(HRESULT hrError)
 {
+    PostWMError(hrError);
+    m_hrInternalError = hrError;
+}
+
+void CKMItemProcessorDirectShow::PostWMError(HRESULT hrError)
+{
     KM_LOG(Error, L"WM Error: 0x%08X -> generate EC_ERRORABORT", hrError);
     if (const auto sink = Query<IMediaEventSink>(m_pGraphBuilder))
         sink->Notify(EC_ERRORABORT, hrError, 0);
-    m_hrInternalError = hrError;
 }
 
 // A filter that can hold the data back; the graph goes on running then.

@@ -40,7 +40,7 @@ public:
     virtual HRESULT DeleteGraph();
 
     // An error of the Windows Media writer, told on the writer's thread: ends the wait.
-    void OnWMError(HRESULT hrError);
+    virtual void OnWMError(HRESULT hrError);
 
 protected:
     // Builds the item's graph from the source on and ends it with BuildEncoderPart.
@@ -54,11 +54,22 @@ protected:
     virtual HRESULT OnPauseProcessing();
     virtual HRESULT OnResumeProcessing();
     virtual HRESULT OnIgnorableErrorAbort() { return S_OK; }
+    // True when a Windows Media encode hasn't moved for more than 18 seconds.
+    virtual bool OnAsfMuxerDeadlockCheck();
+    // The sink returns to its header at the end, so it needs a stream that it can also read.
+    virtual bool WritesThroughStream() const { return IsProfileType(KMT_PROFILETYPE_AUDIO_APE); }
+    virtual LONGLONG GetDurationForTags() const { return m_llDuration; } // 0: none is written
 
     // Appends the encoder to the free pins and binds its sink to the item's output stream or the target file.
     HRESULT BuildEncoderPart(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo, PinList& videoPinList,
                              PinList& audioPinList, PinList& subpicturePinList);
+    // Its second half: binds the sink, or prepares the first of two passes.
+    HRESULT OpenTarget(IKMTranscoderOptions* pOptions);
+    HRESULT ListenToAsfWriter();       // nothing for other sinks
+    void PostWMError(HRESULT hrError); // as an abort event of the graph
+    HRESULT SeekToRange();
     bool IsProfileType(const wchar_t* wszProfileType) const;
+    bool IsWindowsMedia() const;
     void LogGraph(const std::source_location& caller = std::source_location::current());
     HRESULT RunFrom(LONGLONG position); // in the stopped graph
 
@@ -75,29 +86,28 @@ protected:
     CComPtr<CTranscoderProgress> m_pProgress;
     std::wstring m_strTargetFilePath;
     HRESULT m_hrWriteMetadata = S_OK; // of DeleteGraph
+    bool m_bTargetSpoiled = false;    // by DeleteGraph
+    bool m_bFinished = false;         // all passes are done
+    CComPtr<IStream> m_pSinkStream;   // what the sink writes to; null when it opens the file itself
+    HANDLE m_hWakeEvent = nullptr;    // not owned; when it is set, the wait asks its controller at once
 
 private:
     bool IsTwoPassAac() const;
     HRESULT BindTarget();
-    HRESULT ListenToAsfWriter();
     HRESULT PrepareFirstAacPass();
     HRESULT PrepareLastAacPass();
     HRESULT PrepareKavoDigitalSecondPass();
     HRESULT SetAudioEncoderPass(LONG pass);
     HRESULT CheckTempFolder();
-    HRESULT SeekToRange();
     void CompleteTarget();
     HRESULT WriteBackMetadata();
 
     HRESULT HandleErrorAbort(HRESULT hrError);
     bool GetInnerMuxerPosition(LONGLONG* position);
-    // True when a Windows Media encode hasn't moved for more than 18 seconds.
-    bool OnAsfMuxerDeadlockCheck();
     CComPtr<IDataFlowControl> FindDataFlowControl();
 
     CComPtr<CTargetStream> m_pOutputStream; // the client's, in place of the target file
     bool m_bTargetFileOpened = false;
-    bool m_bFinished = false; // all passes are done
     // Temporary files of an encode in two passes: what the first one writes, and what the encoder notes for the second.
     std::wstring m_strPassFilePath, m_strStatisticsFilePath;
     CComPtr<IUnknown> m_pStatusCallback; // of the Windows Media writer

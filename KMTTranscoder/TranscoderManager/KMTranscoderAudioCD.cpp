@@ -5,8 +5,6 @@
 #include "KMTTranscoder/TranscoderManager/KMTranscoderBase.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderKinds.h"
 
-#include <KavoDiscFiles.h>
-
 using KMRuntimeLogger::CheckCall;
 
 namespace
@@ -29,14 +27,6 @@ std::wstring GetDefaultName(CKMItemConfiguratorAudioCD& item, LONG index)
         if (CComBSTR text; SUCCEEDED(item.m_MetaData.GetMetaDataValue(part.key, &text)) && text.Length())
             name += KMRuntimeLogger::FormatString(part.format, text);
     return name;
-}
-
-void ProtectImage(IKMCdRipDiscAccess* pDiscAccess, CProtectedFiles& files)
-{
-    const CComQIPtr<IKMDiscFiles> pImage(pDiscAccess);
-    CComBSTR path;
-    for (LONG i = 0; pImage && SUCCEEDED(pImage->GetFilePath(i, &path)); ++i, path.Empty())
-        files.Protect(path.Text());
 }
 
 class CTranscoderJobAudioCD : public CTranscoderGraphJob
@@ -170,7 +160,7 @@ HRESULT CKMTranscoderAudioCD::LoadAudioCD()
 HRESULT CKMTranscoderAudioCD::BuildJobs()
 {
     const auto pExistingTargets = std::make_shared<CExistingTargets>(m_pOptionActionOnError, m_pOptionCallbackRegistry);
-    ProtectImage(m_pCdRipDiscAccess, *pExistingTargets);
+    pExistingTargets->ProtectImage(m_pCdRipDiscAccess);
     return ForEachUsedItem<CKMItemConfiguratorAudioCD>(
         m_pRootItem, [&](CKMItemConfiguratorAudioCD& item, LONG index, CTranscoderProgress* pProgress) {
             std::wstring target;

@@ -1,46 +1,9 @@
 #include "KMTTranscoder/TranscoderManager/KMTranscoderBase.h"
 
 #include "Runtime/Foundation.h"
-#include "Runtime/Paths.h"
-
-#include <algorithm>
-#include <functional>
 
 namespace
 {
-// A folder of the transcoder's; the client can keep it, and with it the transcoder.
-class CKMTranscoderConfiguratorPath : public CComObjectRootEx<CComMultiThreadModel>,
-                                      public IKMTranscoderConfiguratorFolderPath
-{
-public:
-    BEGIN_COM_MAP(CKMTranscoderConfiguratorPath)
-    COM_INTERFACE_ENTRY(IKMTranscoderConfiguratorFolderPath)
-    END_COM_MAP()
-
-    HRESULT SetFolderPath(BSTR path) override { return m_set(path); }
-    HRESULT GetFolderPath(BSTR* pPath) override { return m_get(pPath); }
-
-    std::function<HRESULT(BSTR)> m_set;
-    std::function<HRESULT(BSTR*)> m_get;
-    CComPtr<IUnknown> m_pTranscoder;
-
-private:
-    KMRuntimeLogger::CObjectLifetime m_lifetime{this, L"CKMTranscoderConfiguratorPath"};
-};
-
-// The configurators that a transcoder is itself.
-constexpr struct
-{
-    const wchar_t* name;
-    IID interfaceId;
-} SourceConfigurators[] = {
-    {KMT_CONFIGURATOR_SOURCE_FILESLIST, IKMTranscoderConfiguratorSourceFilesList::iid},
-    {KMT_CONFIGURATOR_SOURCE_AUDIOCD, IKMTranscoderConfiguratorSourceAudioCd::iid},
-    {KMT_CONFIGURATOR_SOURCE_TIMELINE, IKMTranscoderConfiguratorTimeline::iid},
-    {KMT_CONFIGURATOR_SOURCE_VIDEOBD, IKMTranscoderConfiguratorSourceVideoBD::iid},
-    {KMT_CONFIGURATOR_SOURCE_VIDEODVD, IKMTranscoderConfiguratorSourceVideoDvd::iid},
-};
-
 // Whose jobs this thread runs.
 thread_local const CKMTranscoderBase* t_pTranscoder = nullptr;
 
@@ -51,64 +14,15 @@ void LeaveThread(std::thread thread)
     else if (thread.joinable())
         thread.join();
 }
-
-template <class T> HRESULT HandOut(IUnknown* object, T** out)
-{
-    KM_OUT(out);
-    return object ? object->QueryInterface(T::iid, reinterpret_cast<void**>(out)) : E_POINTER;
-}
 } // namespace
 
 // --------------------------------------------------------------------------------------------------- configurators
-template <class Interface> HRESULT CConfiguratorList<Interface>::GetConfiguratorCount(LONG* pCount)
-{
-    if (!pCount)
-        return E_POINTER;
-    *pCount = static_cast<LONG>(m_names.size());
-    return S_OK;
-}
-
-template <class Interface> HRESULT CConfiguratorList<Interface>::GetConfiguratorName(LONG index, BSTR* pName)
-{
-    if (index < 0 || index >= static_cast<LONG>(m_names.size()))
-        return E_INVALIDARG;
-    if (!pName)
-        return E_POINTER;
-    *pName = SysAllocString(m_names[index]);
-    return *pName ? S_OK : E_OUTOFMEMORY;
-}
-
-template <class Interface> HRESULT CConfiguratorList<Interface>::GetConfigurator(BSTR name, VARIANT* pConfigurator)
-try
-{
-    if (!pConfigurator)
-        return E_POINTER;
-    VariantInit(pConfigurator);
-    if (IsEmptyString(name))
-        return E_INVALIDARG;
-    CComPtr<IUnknown> configurator;
-    KM_TRY(OpenConfigurator(this, {name, SysStringLen(name)}, &configurator));
-    pConfigurator->vt = VT_UNKNOWN;
-    pConfigurator->punkVal = configurator.Detach();
-    return S_OK;
-}
-KM_END_METHOD
-
-template <class Interface> bool CConfiguratorList<Interface>::HasConfigurator(const std::wstring& name) const
-{
-    return std::ranges::find(m_names, name) != m_names.end();
-}
-
-template class CConfiguratorList<IKMTranscoderSource>;
-template class CConfiguratorList<IKMTranscoderTarget>;
-
 HRESULT CKMTranscoderBase::OpenConfigurator(IKMTranscoderSource*, const std::wstring& name, IUnknown** ppConfigurator)
 {
     if (!CConfiguratorList<IKMTranscoderSource>::HasConfigurator(name))
         return E_INVALIDARG;
-    for (const auto& row : SourceConfigurators)
-        if (name == row.name)
-            return GetUnknown()->QueryInterface(row.interfaceId, reinterpret_cast<void**>(ppConfigurator));
+    if (name != KMT_CONFIGURATOR_FOLDERPATH)
+        return QuerySourceConfigurator(GetUnknown(), name, ppConfigurator);
     return OpenFolderPath(m_bstrSourcePath, &CKMTranscoderBase::OnSetSourcePath, ppConfigurator);
 }
 
@@ -123,11 +37,8 @@ HRESULT CKMTranscoderBase::OpenConfigurator(IKMTranscoderTarget*, const std::wst
 HRESULT CKMTranscoderBase::OpenFolderPath(CComBSTR& path, HRESULT (CKMTranscoderBase::*onSet)(BSTR),
                                           IUnknown** ppConfigurator)
 {
-    CComPtr<CComObject<CKMTranscoderConfiguratorPath>> pConfigurator;
-    KM_TRY(CComUtils::CreateComObject<CKMTranscoderConfiguratorPath>(&pConfigurator));
-    pConfigurator->m_pTranscoder = GetUnknown();
-    pConfigurator->m_get = [&path](BSTR* pPath) { return path.CopyTo(pPath); };
-    pConfigurator->m_set = [this, &path, onSet](BSTR newPath) {
+    const auto get = [&path](BSTR* pPath) { return path.CopyTo(pPath); };
+    const auto set = [this, &path, onSet](BSTR newPath) {
         return Guarded([&] {
             if (IsEqualString(newPath, path))
                 return S_OK;
@@ -140,8 +51,7 @@ HRESULT CKMTranscoderBase::OpenFolderPath(CComBSTR& path, HRESULT (CKMTranscoder
             return hr;
         });
     };
-    *ppConfigurator = pConfigurator.Detach();
-    return S_OK;
+    return CreatePathConfigurator(GetUnknown(), get, set, ppConfigurator);
 }
 
 // ------------------------------------------------------------------------------------------------------ the object
@@ -387,30 +297,9 @@ HRESULT CKMTranscoderBase::GetItemTargetFilePath(IKMTranscoderItemConfigurator* 
                                                  const std::wstring& strDefaultName, MediaKind kind,
                                                  std::wstring& strPath)
 {
-    strPath.clear();
-    if (HasItemOutputStream(pItem))
-        return S_OK;
-    CComPtr<IKMTranscoderOptionSetOutputFileName> pOption;
-    CComBSTR clientName;
-    VARIANT_BOOL appendExtension = VARIANT_FALSE;
-    if (SUCCEEDED(GetOptionById(pItem, KMT_OPTION_SETOUTPUTFILENAME, &pOption)))
-        pOption->GetOutputFileName(&clientName, &appendExtension);
-    const bool isDefault = !clientName.Length();
-    std::wstring name =
-        isDefault ? ReplaceIllegalFileNameChars(strDefaultName.c_str(), true) : ReplaceIllegalFileNameChars(clientName);
-    if (isDefault || appendExtension)
-        KM_TRY(AppendExtension(pItem, kind, name));
-
-    // "C:\" is a folder, no file.
-    if (Paths::IsAbsolute(name) && (name.size() > 3 || !Paths::IsWindowsForm(name)))
-        strPath = name;
-    else if (m_bstrTargetPath.Length())
-    {
-        strPath = m_bstrTargetPath.Text();
-        AppendPathSeparator(strPath);
-        strPath += name;
-    }
-    return strPath.empty() ? E_FAIL : S_OK;
+    return GetTargetFilePath(
+        pItem, m_bstrTargetPath.Text(), strDefaultName,
+        [&](std::wstring& strName) { return AppendExtension(pItem, kind, strName); }, strPath);
 }
 
 HRESULT CKMTranscoderBase::AppendExtension(IKMTranscoderItemConfigurator* pItem, MediaKind kind, std::wstring& strName)

@@ -3,6 +3,7 @@
 
 #include "Interfaces/KMTTranscoders.h"
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorBase.h"
+#include "KMTTranscoder/TranscoderManager/Configurators.h"
 #include "KMTTranscoder/TranscoderManager/TargetNaming.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderJob.h"
 #include "Runtime/EventSubscription.h"
@@ -12,30 +13,9 @@
 #include <atomic>
 #include <condition_variable>
 #include <future>
-#include <initializer_list>
 #include <mutex>
 #include <thread>
 #include <vector>
-
-// The configurators of one side. IKMTranscoderSource and IKMTranscoderTarget have the same methods, so each needs a
-// base of its own.
-template <class Interface> class CConfiguratorList : public Interface
-{
-public:
-    HRESULT GetConfiguratorCount(LONG* pCount) final;
-    HRESULT GetConfiguratorName(LONG index, BSTR* pName) final;
-    HRESULT GetConfigurator(BSTR name, VARIANT* pConfigurator) final;
-
-protected:
-    using Names = std::initializer_list<const wchar_t*>; // the constants of KMTItems.h
-    explicit CConfiguratorList(Names names) : m_names(names) {}
-    bool HasConfigurator(const std::wstring& name) const;
-    // The interface that belongs to the name; E_INVALIDARG for a name that this side doesn't serve.
-    virtual HRESULT OpenConfigurator(Interface* side, const std::wstring& name, IUnknown** ppConfigurator) = 0;
-
-private:
-    const std::vector<const wchar_t*> m_names;
-};
 
 // A kind of transcoder names its configurators, answers the interfaces behind its own ones and builds its jobs.
 //
@@ -101,8 +81,7 @@ protected:
     // node has the child's name.
     template <class Item, class AddJob> HRESULT ForEachUsedItem(CKMItemConfiguratorBase* pRoot, AddJob&& addJob);
 
-    // Where an item's output goes: the name that the client gave it, or else the default, in the target folder unless
-    // it is a full path. Empty when the client set a stream.
+    // GetTargetFilePath with this transcoder's folder and extensions.
     HRESULT GetItemTargetFilePath(IKMTranscoderItemConfigurator* pItem, const std::wstring& strDefaultName,
                                   MediaKind kind, std::wstring& strPath);
     // Called for a default name, and for the client's when it asks for that.

@@ -5,6 +5,8 @@
 #include "Runtime/KMFUri.h"
 #include "Runtime/Paths.h"
 
+#include <KavoDiscFiles.h>
+
 #include <algorithm>
 #include <filesystem>
 
@@ -39,6 +41,36 @@ bool IsInFolder(const std::wstring& path, const std::wstring& folder)
     return false;
 }
 } // namespace
+
+HRESULT GetTargetFilePath(IKMTranscoderItemConfigurator* pItem, const std::wstring& strFolder,
+                          const std::wstring& strDefaultName,
+                          const std::function<HRESULT(std::wstring& strName)>& addExtension, std::wstring& strPath)
+{
+    strPath.clear();
+    if (HasItemOutputStream(pItem))
+        return S_OK;
+    CComPtr<IKMTranscoderOptionSetOutputFileName> pOption;
+    CComBSTR clientName;
+    VARIANT_BOOL appendExtension = VARIANT_FALSE;
+    if (SUCCEEDED(GetOptionById(pItem, KMT_OPTION_SETOUTPUTFILENAME, &pOption)))
+        pOption->GetOutputFileName(&clientName, &appendExtension);
+    const bool isDefault = !clientName.Length();
+    std::wstring name =
+        isDefault ? ReplaceIllegalFileNameChars(strDefaultName.c_str(), true) : ReplaceIllegalFileNameChars(clientName);
+    if (isDefault || appendExtension)
+        KM_TRY(addExtension(name));
+
+    // "C:\" is a folder, no file.
+    if (Paths::IsAbsolute(name) && (name.size() > 3 || !Paths::IsWindowsForm(name)))
+        strPath = name;
+    else if (!strFolder.empty())
+    {
+        strPath = strFolder;
+        AppendPathSeparator(strPath);
+        strPath += name;
+    }
+    return strPath.empty() ? E_FAIL : S_OK;
+}
 
 HRESULT CTargetFile::Prepare()
 {
@@ -93,6 +125,15 @@ HRESULT CTargetFile::Keep()
     return S_OK;
 }
 
+HRESULT CTargetFile::KeepUnfinished()
+{
+    std::error_code error;
+    if (m_strReplacedPath.empty() && !std::filesystem::is_empty(Utf8FromWide(m_strWrittenPath), error))
+        return Keep();
+    Discard();
+    return S_OK;
+}
+
 void CTargetFile::Discard()
 {
     if (!m_strWrittenPath.empty())
@@ -113,6 +154,14 @@ std::wstring CProtectedFiles::ProtectSource(const std::wstring& strUri)
         return strUri;
     Protect(pUri->m_strLocalPath);
     return pUri->m_strLocalPath;
+}
+
+void CProtectedFiles::ProtectImage(IUnknown* pDiscAccess)
+{
+    const CComQIPtr<IKMDiscFiles> pImage(pDiscAccess);
+    CComBSTR path;
+    for (LONG i = 0; pImage && SUCCEEDED(pImage->GetFilePath(i, &path)); ++i, path.Empty())
+        Protect(path.Text());
 }
 
 bool CProtectedFiles::IsProtected(const std::wstring& path) const

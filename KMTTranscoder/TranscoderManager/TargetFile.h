@@ -4,10 +4,18 @@
 #include "KMTTranscoder/Options/ErrorOptions.h"
 #include "KMTTranscoder/Options/OptionCallbackRegistry.h"
 
+#include <functional>
 #include <string>
 #include <vector>
 
 class CTranscoderProgress;
+struct IKMTranscoderItemConfigurator;
+
+// Where an item's output goes: the name that the client gave it, or else the default, in the folder unless it is a full
+// path. Empty when the client set a stream. A default name gets an extension, the client's when it asks for that.
+HRESULT GetTargetFilePath(IKMTranscoderItemConfigurator* pItem, const std::wstring& strFolder,
+                          const std::wstring& strDefaultName,
+                          const std::function<HRESULT(std::wstring& strName)>& addExtension, std::wstring& strPath);
 
 // A new file is written in place. Where one exists, the job writes beside it, and the new file takes its place once the
 // job has finished: until then the earlier file is as it was.
@@ -23,6 +31,7 @@ public:
     // One of these, once nobody writes any more.
     HRESULT Keep();
     void Discard();
+    HRESULT KeepUnfinished(); // unless it is empty, or would take the place of an earlier file
 
     std::wstring m_strPath;
 
@@ -38,6 +47,7 @@ public:
     void Protect(const std::wstring& path);
     // The path of a local source, protected from now on; any other URI as it is.
     std::wstring ProtectSource(const std::wstring& strUri);
+    void ProtectImage(IUnknown* pDiscAccess); // its files, where the disc is an image
     bool IsProtected(const std::wstring& path) const;
 
 private:

@@ -221,6 +221,12 @@ HRESULT CTranscoderProgress::SetErrorCode(KMT_Error code)
     return m_pErrorReport ? m_pErrorReport->SetErrorCode(code) : E_POINTER;
 }
 
+HRESULT CTranscoderProgress::ResetErrorCode()
+{
+    const ObjectLock lock(this);
+    return m_pErrorReport ? m_pErrorReport->ResetErrorCode() : E_POINTER;
+}
+
 HRESULT CTranscoderProgress::GetErrorCode(KMT_Error* pCode)
 {
     const ObjectLock lock(this);

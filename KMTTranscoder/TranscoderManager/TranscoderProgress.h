@@ -43,6 +43,7 @@ public:
     HRESULT GetDelayedJobState(TranscoderJobState* pState);
     // The first error stays.
     HRESULT SetErrorCode(KMT_Error code);
+    HRESULT ResetErrorCode(); // for another try
     HRESULT GetErrorCode(KMT_Error* pCode);
     // -1: the average of the children.
     HRESULT SetProgress(double progress);

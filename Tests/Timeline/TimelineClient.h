@@ -72,7 +72,10 @@ struct ClipCallback : FakeObject<IKMTCallbackEditingEngineError>
 class TimelineClient : public TranscoderClient
 {
 protected:
-    TimelineClient() : TranscoderClient(KMT_TRANSCODERID_TIMELINE) {}
+    explicit TimelineClient(const wchar_t* kindOfTranscoder = KMT_TRANSCODERID_TIMELINE)
+        : TranscoderClient(kindOfTranscoder)
+    {
+    }
 
     // Four seconds. The upper third of a picture has its number, from 1, in eight bars; below is a white circle on
     // green. There is a beep at each full second. The picture is drawn 90 high, and then goes through the filters.

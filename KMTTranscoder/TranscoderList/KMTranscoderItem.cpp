@@ -1,0 +1,355 @@
+#include "KMTTranscoder/TranscoderList/KMTranscoderItem.h"
+
+#include "KMTTranscoder/GraphBuilders/Source/AudioCdSource.h"
+#include "KMTTranscoder/Helper/Timelines.h"
+#include "KMTTranscoder/ItemProcessor/KMItemProcessorFile.h"
+#include "KMTTranscoder/TranscoderList/KMTranscoderItemConfigurator.h"
+#include "KMTTranscoder/TranscoderList/MediaSeekingLookup.h"
+#include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
+#include "Runtime/Foundation.h"
+#include "Runtime/Streams.h"
+
+#include <KavoFilters.h>
+
+#include <algorithm>
+#include <vector>
+
+// What the formats differ in.
+struct TranscoderItemClass
+{
+    enum Trait
+    {
+        TwoPasses = 1,     // where the profile asks for them
+        ThroughStream = 2, // the sink gets a stream in place of the path
+        VbrHeader = 4,
+        TagsRangeLength = 8,
+        NeedsDuration = 16, // the encoder, before it begins
+    };
+    const wchar_t* name;
+    const wchar_t* profileType;
+    int traits = 0;
+
+    bool Has(Trait trait) const { return traits & trait; }
+};
+
+namespace
+{
+using enum TranscoderItemClass::Trait;
+
+constexpr TranscoderItemClass ItemClasses[] = {
+    {L"CKMTranscoderItemMP3", KMT_PROFILETYPE_AUDIO_MP3, ThroughStream | VbrHeader | TagsRangeLength},
+    {L"CKMTranscoderItemAAC", KMT_PROFILETYPE_AUDIO_AAC, TwoPasses},
+    {L"CKMTranscoderItemWave", KMT_PROFILETYPE_AUDIO_WAVE},
+    {L"CKMTranscoderItemWindowsMedia", KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA, TwoPasses},
+    {L"CKMTranscoderItemWindowsMedia", KMT_PROFILETYPE_VIDEO_WINDOWSMEDIA, TwoPasses},
+    {L"CKMTranscoderItemWindowsMedia", KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, TwoPasses},
+    {L"CKMTranscoderItemMPEG", KMT_PROFILETYPE_VIDEO_MPEG},
+    {L"CKMTranscoderItemKavoDigital", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, TwoPasses},
+    {L"CKMTranscoderItemFLV", KMT_PROFILETYPE_VIDEO_FLV},
+    {L"CKMTranscoderItemOGGVorbis", KMT_PROFILETYPE_AUDIO_OGG_VORBIS},
+    {L"CKMTranscoderItemFlac", KMT_PROFILETYPE_AUDIO_FLAC},
+    {L"CKMTranscoderItemAIFF", KMT_PROFILETYPE_AUDIO_AIFF},
+    {L"CKMTranscoderItemAC3", KMT_PROFILETYPE_AUDIO_AC3},
+    {L"CKMTranscoderItemAPE", KMT_PROFILETYPE_AUDIO_APE, ThroughStream},
+    {L"CKMTranscoderItemMp3Hd", KMT_PROFILETYPE_AUDIO_MP3HD, TagsRangeLength | NeedsDuration},
+};
+
+constexpr DWORD LongestStandstill = 10000; // ms, of a Windows Media encode
+
+// The pins beyond the first ones end in null renderers.
+HRESULT KeepFirstPins(IGraphBuilder* pGraph, PinList& pins, LONG count)
+{
+    for (; static_cast<LONG>(pins.size()) > count && !pins.empty(); pins.pop_back())
+        KM_TRY(DirectShowHelper::AddNullAudioRenderer(pGraph, pins.back()));
+    return S_OK;
+}
+} // namespace
+
+HRESULT CKMTranscoderItemFactory::CreateTranscoderItem(CKMTranscoderItemConfigurator* pItemConfigurator,
+                                                       std::unique_ptr<CKMTranscoderItem>* ppTranscoderItem)
+{
+    KM_OUT(ppTranscoderItem);
+    if (!pItemConfigurator)
+        return E_POINTER;
+    CComBSTR type;
+    KM_TRY(pItemConfigurator->GetProfileWrapper().GetProfileType(&type));
+    for (const TranscoderItemClass& itemClass : ItemClasses)
+        if (IsEqualString(type, itemClass.profileType))
+            *ppTranscoderItem = std::make_unique<CKMTranscoderItem>(itemClass);
+    return S_OK;
+}
+
+CKMTranscoderItem::CKMTranscoderItem(const TranscoderItemClass& itemClass)
+    : CKMItemProcessorDirectShow(nullptr, nullptr, nullptr), m_class(itemClass), m_lifetime(this, itemClass.name)
+{
+    m_bstrProfileType = itemClass.profileType;
+}
+
+// The graph calls back into this object until it is gone.
+CKMTranscoderItem::~CKMTranscoderItem()
+{
+    StopGraph();
+    DeleteGraph();
+}
+
+// -------------------------------------------------------------------------------------------------------- building
+HRESULT CKMTranscoderItem::SetConfigurator(CKMTranscoderItemConfigurator* pItemConfigurator)
+{
+    if (!pItemConfigurator)
+        return E_POINTER;
+    m_pItemToTranscode = pItemConfigurator;
+    m_profileWrapper = pItemConfigurator->GetProfileWrapper();
+    KM_CHECK_CALL(pItemConfigurator->GetItemOptions(&m_pOptions));
+    KM_TRY(m_pGraphFactoryRegistry.Result());
+    return m_pGraphBuilder.CoCreateInstance(CLSID_FilterGraph);
+}
+
+HRESULT CKMTranscoderItem::SetTranscoderProgress(CTranscoderProgress* pProgress)
+{
+    if (!pProgress)
+        return E_POINTER;
+    m_pProgress = pProgress;
+    KM_TRY(pProgress->SetProgress(0.0));
+    return pProgress->SetJobState(TranscoderJobState_Running);
+}
+
+HRESULT CKMTranscoderItem::Report(HRESULT hr, KMT_Error code)
+{
+    if (FAILED(hr))
+        m_pProgress->SetErrorCode(code);
+    return hr;
+}
+
+HRESULT CKMTranscoderItem::SetTranscoderFileSource(const std::wstring& strUri)
+{
+    m_strSourceUri = strUri;
+    const auto build = [&]() -> HRESULT {
+        KM_TRY(GetSourceFileInfo(strUri, &m_pObjectInfo));
+        KM_TRY(BuildSourcePart());
+        KM_TRY(SelectStreamPins());
+        return AppendTransformPart();
+    };
+    return Report(build(), KMT_Error_CannotUseSource);
+}
+
+HRESULT CKMTranscoderItem::SetTranscoderTimelineSource(IKaTimeline* pTimeline, BSTR bstrEffectsBasePath, bool bHasVideo)
+{
+    if (!pTimeline)
+        return E_POINTER;
+    const auto build = [&]() -> HRESULT {
+        KM_TRY(CreateTimelineObjectInfo(pTimeline, bstrEffectsBasePath, bHasVideo, &m_pObjectInfo));
+        KM_TRY(m_profileWrapper.UseOwnCopy());
+        KM_TRY(m_profileWrapper.SetResolutionFromTimeline(pTimeline));
+        return BuildSourcePart();
+    };
+    KM_TRY(Report(build(), KMT_Error_CannotUseSource));
+    return AppendTransformPart();
+}
+
+HRESULT CKMTranscoderItem::SetTranscoderAudioCDSource(IKMCdRipTrackInfo* pTrackInfo, IKMCdRipBlockAccess* pBlockAccess)
+{
+    if (!pTrackInfo)
+        return E_POINTER;
+    GraphBuilders::AudioCdBlocks blocks;
+    CComPtr<IPin> pPin;
+    KM_TRY(GraphBuilders::GetAudioCdBlocks(pTrackInfo, blocks));
+    if (!blocks.IsAudio())
+        return E_UNEXPECTED;
+    KM_TRY(GraphBuilders::AddAudioCdSource(m_pGraphBuilder, pBlockAccess, blocks, m_pOptions, &pPin, &m_pObjectInfo));
+    m_audioPinList.push_back(pPin);
+    return AdaptProfileToSource();
+}
+
+HRESULT CKMTranscoderItem::AdaptProfileToSource()
+{
+    if (!m_profileWrapper.m_pProfile)
+        return S_OK;
+    CComPtr<IKMTranscoderProfile> pValid;
+    KM_TRY(Report(m_pGraphFactoryRegistry->CreateValidProfileFromProfile(m_pOptions, m_pObjectInfo,
+                                                                         m_profileWrapper.m_pProfile, &pValid),
+                  KMT_Error_NotValidProfile));
+    m_profileWrapper.m_pProfile = pValid;
+    return S_OK;
+}
+
+HRESULT CKMTranscoderItem::BuildSourcePart()
+{
+    PinList subpicturePins; // a list writes no subtitle tracks
+    KM_TRY(AdaptProfileToSource());
+    return m_pGraphFactoryRegistry->BuildSourceGraph(m_pOptions, m_pObjectInfo, m_profileWrapper, m_pGraphBuilder,
+                                                     m_videoPinList, m_audioPinList, subpicturePins);
+}
+
+// A typed profile leaves the choice to its encoder.
+HRESULT CKMTranscoderItem::SelectStreamPins()
+{
+    if (!m_profileWrapper.m_pGenericProfile)
+        return S_OK;
+    StreamLimits limits;
+    KM_TRY(GetStreamLimits(m_profileWrapper, limits));
+    KM_TRY(KeepFirstPins(m_pGraphBuilder, m_videoPinList, limits.video));
+    return KeepFirstPins(m_pGraphBuilder, m_audioPinList, limits.audio);
+}
+
+HRESULT CKMTranscoderItem::AppendTransformPart()
+{
+    if (m_videoPinList.empty() && m_audioPinList.empty())
+        return E_FAIL;
+    return m_pGraphFactoryRegistry->AppendTransformGraph(m_pOptions, m_pObjectInfo, m_profileWrapper, m_pGraphBuilder,
+                                                         m_videoPinList, m_audioPinList);
+}
+
+HRESULT CKMTranscoderItem::AppendEncoderPart()
+{
+    if (!m_pGraphFactoryRegistry->IsEncodingSupported(m_pOptions, m_pObjectInfo, m_profileWrapper))
+        return E_FAIL;
+    PinList subpicturePins;
+    return KM_CALL(m_pGraphFactoryRegistry->AppendEncoderGraph(m_pOptions, m_pObjectInfo, m_profileWrapper,
+                                                               m_pGraphBuilder, m_videoPinList, m_audioPinList,
+                                                               subpicturePins, &m_pFileWriter));
+}
+
+HRESULT CKMTranscoderItem::BuildGraph()
+{
+    KM_TRACE_SCOPE();
+    m_nVideoStreamCount = static_cast<ULONG>(m_videoPinList.size());
+    m_nAudioStreamCount = static_cast<ULONG>(m_audioPinList.size());
+    KM_TRY(Report(AppendEncoderPart(), KMT_Error_BuildEncoderGraph));
+    m_nPassCount = m_class.Has(TwoPasses) && m_profileWrapper.GetEncodingPass() >= 2 ? 2 : 1;
+    m_videoPinList.clear();
+    m_audioPinList.clear();
+    LogGraph();
+    return S_OK;
+}
+
+// --------------------------------------------------------------------------------------------------------- running
+HRESULT CKMTranscoderItem::StartTranscode(HANDLE hStopEvent)
+{
+    m_hWakeEvent = hStopEvent;
+    HRESULT hr = RunGraph();
+    StopGraph();
+    if (m_bFinished && m_class.Has(VbrHeader))
+        hr = Report(KM_CALL(WriteVbrHeader()), KMT_Error_NotValidTarget);
+    m_bFinished = m_bFinished && SUCCEEDED(hr);
+    DeleteGraph();
+    KM_TRY(hr);
+    if (m_bTargetSpoiled)
+        return E_FAIL;
+    KM_TRY(m_pProgress->SetProgress(1.0));
+    return m_bFinished ? S_OK : m_pProgress->SetJobState(TranscoderJobState_Aborted);
+}
+
+HRESULT CKMTranscoderItem::RunGraph()
+{
+    KM_TRY(Report(OpenTarget(m_pOptions), KMT_Error_NotValidTarget));
+    KM_TRY(ListenToAsfWriter());
+    KM_TRY(RestrictDurationByRange());
+    if (m_class.Has(NeedsDuration))
+        SetEncoderDuration();
+    KM_TRY(StartGraph());
+    m_dwGuardTick = GetTickCount();
+    return WaitForGraphStop(this);
+}
+
+bool CKMTranscoderItem::WritesThroughStream() const
+{
+    return m_class.Has(ThroughStream);
+}
+
+LONGLONG CKMTranscoderItem::GetDurationForTags() const
+{
+    return m_class.Has(TagsRangeLength) && HasRange() ? m_llDuration : 0;
+}
+
+// A start or a stop that lies outside the source is dropped. A source that tells no length takes both as they are.
+HRESULT CKMTranscoderItem::RestrictDurationByRange()
+{
+    CComPtr<IKMTranscoderOptionRange> pRange;
+    KM_TRY(GetOptionById(m_pOptions.p, KMT_OPTION_RANGE, &pRange));
+    KM_TRY(pRange->GetRange(&m_nRangeBegin, &m_nRangeEnd));
+    LONGLONG duration = 0;
+    if (const auto pSeeking = GetAudioMediaSeeking(m_pGraphBuilder);
+        !pSeeking || FAILED(pSeeking->GetDuration(&duration)))
+        duration = 0;
+    const auto isBeyond = [&](LONGLONG time) { return duration > 0 && time >= duration; };
+    if (m_nRangeBegin < 0 || isBeyond(m_nRangeBegin))
+        m_nRangeBegin = 0;
+    if (m_nRangeEnd <= m_nRangeBegin || isBeyond(m_nRangeEnd))
+        m_nRangeEnd = -1;
+    m_llDuration = std::max<LONGLONG>(0, (m_nRangeEnd < 0 ? duration : m_nRangeEnd) - m_nRangeBegin);
+    const HRESULT hr = SeekToRange();
+    return HasRange() ? hr : S_OK;
+}
+
+HRESULT CKMTranscoderItem::PreparePass(ULONG pass)
+{
+    if (pass == 2 && IsWindowsMedia())
+    {
+        KM_TRY(StopGraph());
+        for (const auto& pSeeking : {GetAudioMediaSeeking(m_pGraphBuilder), GetVideoMediaSeeking(m_pGraphBuilder)})
+            if (pSeeking)
+                KM_TRY(pSeeking->SetPositions(&m_nRangeBegin, AM_SEEKING_AbsolutePositioning, nullptr,
+                                              AM_SEEKING_NoPositioning));
+        m_dwGuardTick = GetTickCount();
+    }
+    return CKMItemProcessorDirectShow::PreparePass(pass);
+}
+
+// For the errors that a client may excuse; true when it does.
+bool CKMTranscoderItem::HandleAbortEvent()
+{
+    LONG action = KMT_Action_None;
+    if (m_pCallbackRegistry)
+        m_pCallbackRegistry->FireSourceFileError(KMT_Error_CannotUseSource, CComBSTR(m_strSourceUri), &action);
+    m_dwGuardTick = GetTickCount(); // a user may have been asked
+    if (action == KMT_Action_Skip)
+        return true;
+    StopGraph();
+    m_pProgress->SetErrorCode(KMT_Error_CannotUseSource);
+    return false;
+}
+
+bool CKMTranscoderItem::OnAsfMuxerDeadlockCheck()
+{
+    const CComQIPtr<IMediaSeeking> pSeeking(m_pGraphBuilder);
+    LONGLONG position = 0;
+    if (!pSeeking || FAILED(pSeeking->GetCurrentPosition(&position)) || m_llDuration <= 0 || position < m_nRangeBegin ||
+        position > m_nRangeBegin + m_llDuration)
+        return false;
+    if (std::exchange(m_llGuardPosition, position) != position)
+        m_dwGuardTick = GetTickCount();
+    if (GetTickCount() - m_dwGuardTick <= LongestStandstill)
+        return false;
+    m_pProgress->SetErrorCode(KMT_Error_CannotUseSource);
+    KM_LOG(Warning, L"Warning: possible hang detected -> break encoding");
+    return true;
+}
+
+void CKMTranscoderItem::SetEncoderDuration()
+{
+    LONG ofFile = 0;
+    if (!m_strSourceUri.empty())
+        MetadataHelper::ExtractAudioDurationFromFilePrecise(m_strSourceUri.c_str(), &ofFile);
+    const LONGLONG milliseconds = ofFile ? ofFile : m_llDuration / 10000;
+    if (const CComQIPtr<IKaMP3HDEnc> pEncoder(m_pFileWriter); pEncoder && milliseconds)
+        pEncoder->SetDuration(1, 1, milliseconds, 0);
+}
+
+// Puts what the encoder knows at the end in front of the file. An encoder that needs no such header gives none.
+HRESULT CKMTranscoderItem::WriteVbrHeader()
+{
+    CComPtr<IKaAudioEncVbr> pEncoder;
+    KoEncBitrateMode mode{};
+    ULONG size = 0;
+    if (FAILED(m_profileWrapper.GetAudioBitrateMode(&mode)) || mode != KoEncBitrate_Variable ||
+        FAILED(DirectShowHelper::QueryGraphInterface(m_pGraphBuilder, &pEncoder)) ||
+        FAILED(pEncoder->GetHeader(nullptr, &size)) || !size)
+        return S_OK;
+    std::vector<BYTE> header(size);
+    KM_TRY(pEncoder->GetHeader(header.data(), &size));
+    m_pGraphFactoryRegistry->SetOutputStream(m_pFileWriter, nullptr);
+    CStream stream(m_pSinkStream);
+    const auto length = static_cast<LONGLONG>(header.size());
+    return stream.MoveData(0, length) && stream.Seek(0) && stream.Write(header.data(), length) == length ? S_OK
+                                                                                                         : E_FAIL;
+}

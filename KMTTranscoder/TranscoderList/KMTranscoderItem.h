@@ -1,0 +1,87 @@
+// One try at one item of the list: its graph, from the source to the target.
+//
+// The worker calls SetConfigurator, SetTranscoderProgress, one of the three source setters, SetTargetFilePath,
+// BuildGraph and StartTranscode, each after the one before succeeded.
+#pragma once
+
+#include "Interfaces/KMTTranscoders.h"
+#include "KMTTranscoder/ItemProcessor/KMItemProcessorDirectShow.h"
+#include "KMTTranscoder/Options/OptionCallbackRegistry.h"
+
+#include <KavoDiscs.h>
+
+#include <memory>
+
+class CKMTranscoderItemConfigurator;
+struct TranscoderItemClass;
+
+// Belongs to the list's worker thread and has no lock.
+class CKMTranscoderItem final : private CKMItemProcessorDirectShow, private IKMTranscoderController
+{
+public:
+    explicit CKMTranscoderItem(const TranscoderItemClass& itemClass);
+    ~CKMTranscoderItem() override;
+
+    HRESULT SetConfigurator(CKMTranscoderItemConfigurator* pItemConfigurator);
+    HRESULT SetTranscoderProgress(CTranscoderProgress* pProgress);
+    HRESULT SetTranscoderFileSource(const std::wstring& strUri);
+    HRESULT SetTranscoderTimelineSource(IKaTimeline* pTimeline, BSTR bstrEffectsBasePath, bool bHasVideo);
+    HRESULT SetTranscoderAudioCDSource(IKMCdRipTrackInfo* pTrackInfo, IKMCdRipBlockAccess* pBlockAccess);
+    void SetTargetFilePath(const std::wstring& strPath) { m_strTargetFilePath = strPath; }
+    HRESULT BuildGraph();
+    IFilterGraph* GetGraph() const { return m_pGraphBuilder; }
+    // Runs the graph and tears it down. An item that the event stopped gives S_OK, and its node's delayed state is
+    // Aborted.
+    HRESULT StartTranscode(HANDLE hStopEvent);
+
+    CComPtr<COptionCallbackRegistry> m_pCallbackRegistry; // may stay null
+
+private:
+    // Passes the result on; a failure gives the job this code, unless it has one.
+    HRESULT Report(HRESULT hr, KMT_Error code);
+    HRESULT AdaptProfileToSource();
+    HRESULT BuildSourcePart();
+    HRESULT SelectStreamPins();
+    HRESULT AppendTransformPart();
+    HRESULT AppendEncoderPart();
+
+    HRESULT RunGraph();
+    HRESULT RestrictDurationByRange();
+    bool HasRange() const { return m_nRangeBegin != 0 || m_nRangeEnd != -1; }
+    bool HandleAbortEvent();
+    void SetEncoderDuration();
+    HRESULT WriteVbrHeader();
+
+    // The range is applied before the graph is started.
+    void ReadGraphDuration() override {}
+    void OnRestrictDurationByRange() override {}
+    HRESULT PreparePass(ULONG pass) override;
+    HRESULT OnIgnorableErrorAbort() override { return HandleAbortEvent() ? S_OK : E_FAIL; }
+    void OnWMError(HRESULT hrError) override { PostWMError(hrError); } // the client may excuse it
+    bool OnAsfMuxerDeadlockCheck() override;
+    bool WritesThroughStream() const override;
+    LONGLONG GetDurationForTags() const override;
+
+    // A list can be stopped but not paused.
+    bool IsAbortRequested() override { return WaitForSingleObject(m_hWakeEvent, 0) == WAIT_OBJECT_0; }
+    bool IsPauseRequested() override { return false; }
+    LONG PreventPause() override { return 0; }
+    LONG AllowPause() override { return 0; }
+    void WaitForResume() override {}
+
+    const TranscoderItemClass& m_class;
+    CComPtr<IKMTranscoderOptions> m_pOptions;
+    CComPtr<IKMRTTObjectInfo> m_pObjectInfo;
+    PinList m_videoPinList, m_audioPinList;
+    std::wstring m_strSourceUri; // empty unless the source is a file
+    LONGLONG m_llGuardPosition = 0;
+    DWORD m_dwGuardTick = 0; // when the graph came to that position
+    KMRuntimeLogger::CObjectLifetime m_lifetime;
+};
+
+struct CKMTranscoderItemFactory
+{
+    // Of the class that serves the item's profile; S_OK and null when none does.
+    static HRESULT CreateTranscoderItem(CKMTranscoderItemConfigurator* pItemConfigurator,
+                                        std::unique_ptr<CKMTranscoderItem>* ppTranscoderItem);
+};

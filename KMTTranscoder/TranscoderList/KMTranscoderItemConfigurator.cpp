@@ -1,0 +1,220 @@
+#include "KMTTranscoder/TranscoderList/KMTranscoderItemConfigurator.h"
+
+#include "KMTTranscoder/Helper/KMTObjectInfo.h"
+#include "KMTTranscoder/Helper/Timelines.h"
+#include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorAudioCD.h"
+#include "KMTTranscoder/ItemProcessor/KMItemProcessorFile.h"
+#include "KMTTranscoder/Options/ListOptions.h"
+#include "KMTTranscoder/Options/OptionEstimatedOutputSize.h"
+#include "KMTTranscoder/Options/ValueOptions.h"
+#include "Runtime/Foundation.h"
+
+namespace
+{
+constexpr LONG BlocksPerSecond = 75;
+
+enum class Needs
+{
+    Nothing,
+    Video,
+    Audio,
+};
+
+// The profile types that an item can have, in their order.
+constexpr struct
+{
+    const wchar_t* type;
+    Needs needs;
+    bool asTyped, asGeneric;
+} ProfileTypes[] = {
+    {KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, Needs::Nothing, true, true},
+    {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, Needs::Nothing, true, true},
+    {KMT_PROFILETYPE_VIDEO_WINDOWSMEDIA, Needs::Video, true, false},
+    {KMT_PROFILETYPE_VIDEO_MPEG, Needs::Video, true, true},
+    {KMT_PROFILETYPE_VIDEO_FLV, Needs::Video, true, false},
+    {KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA, Needs::Audio, true, false},
+    {KMT_PROFILETYPE_AUDIO_WAVE, Needs::Audio, true, true},
+    {KMT_PROFILETYPE_AUDIO_MP3, Needs::Audio, true, true},
+    {KMT_PROFILETYPE_AUDIO_MP3HD, Needs::Audio, false, true},
+    {KMT_PROFILETYPE_AUDIO_AAC, Needs::Audio, true, true},
+    {KMT_PROFILETYPE_AUDIO_OGG_VORBIS, Needs::Audio, true, true},
+    {KMT_PROFILETYPE_AUDIO_FLAC, Needs::Audio, true, true},
+    {KMT_PROFILETYPE_AUDIO_AIFF, Needs::Audio, true, true},
+    {KMT_PROFILETYPE_AUDIO_AC3, Needs::Audio, true, true},
+    {KMT_PROFILETYPE_AUDIO_APE, Needs::Audio, false, true},
+};
+} // namespace
+
+HRESULT CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(BSTR wszSourceFileUri,
+                                                                        CKMTranscoderItemConfigurator** ppObj)
+{
+    KM_LOG(Info, L"CreateTranscoderItemConfigurator ( %s, ppObj)", wszSourceFileUri ? wszSourceFileUri : L"<null>");
+    KM_CHECK_RETVAL(ppObj);
+    KM_CHECK_CONDITION(!::IsEmptyString(wszSourceFileUri), E_INVALIDARG);
+    CComPtr<IKMDSUriAccessFactory> pUriAccessFactory;
+    KM_TRY(KMRuntimeLogger::CheckCall(pUriAccessFactory.CoCreateInstance(CLSID_KMDSUriAccessFactory),
+                                      L"pUriAccessFactory.CoCreateInstance(__uuidof(KMDSUriAccessFactory))"));
+    return KMRuntimeLogger::CheckCall(CreateRoot(ppObj, wszSourceFileUri), L"pObj->Initialize(wszSourceFileUri)");
+}
+
+HRESULT CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(IKMCdRipDiscAccess* pDiscAccess,
+                                                                        LONG trackIndex,
+                                                                        CKMTranscoderItemConfigurator** ppObj)
+{
+    return pDiscAccess ? CreateRoot(ppObj, pDiscAccess, trackIndex) : E_POINTER;
+}
+
+HRESULT CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(IUnknown* pTimelineStream,
+                                                                        BSTR bstrKaeEffectsBasePath, LONG timelineIndex,
+                                                                        CKMTranscoderItemConfigurator** ppObj)
+{
+    return pTimelineStream ? CreateRoot(ppObj, pTimelineStream, bstrKaeEffectsBasePath, timelineIndex) : E_POINTER;
+}
+
+HRESULT CKMTranscoderItemConfigurator::FinalConstruct()
+{
+    KM_TRY(CKMItemConfiguratorBase::FinalConstruct());
+    KM_TRY(AddOption<COptionSetEncoderProfileEx>(KMT_OPTION_SETENCODERPROFILE, [&](auto& option) {
+        m_pEncoderProfile = &option;
+        option.SetItem(m_pOptionContainer, &m_profiles);
+        return S_OK;
+    }));
+    KM_TRY(AddOption<COptionGetSourceInfo>(KMT_OPTION_GETSOURCEINFO, [&](auto& option) {
+        m_pSourceInfo = &option;
+        return S_OK;
+    }));
+    KM_TRY(AddOption<COptionSetOutputFileName>(KMT_OPTION_SETOUTPUTFILENAME));
+    KM_TRY(AddOption<COptionSetOutputStream>(KMT_OPTION_SETOUTPUTSTREAM));
+    KM_TRY(AddOption<COptionUseItem>(KMT_OPTION_USEITEM));
+    KM_TRY(AddOption<COptionGenericProfileEx>(KMT_OPTION_GENERICPROFILE, [&](auto& option) {
+        m_pGenericProfile = &option;
+        option.SetProfilePair(&m_profiles);
+        return S_OK;
+    }));
+    KM_TRY(AddOption<COptionEditMetaData>(KMT_OPTION_EDITMETADATA,
+                                          [&](auto& option) { return option.Initialize(&m_MetaData); }));
+    return KM_CALL(AddOption<COptionRange>(KMT_OPTION_RANGE));
+}
+
+HRESULT CKMTranscoderItemConfigurator::Initialize(BSTR wszSourceFileUri)
+{
+    KM_TRACE_SCOPE();
+    KM_LOG(Info, L"Initialize ( %s )", wszSourceFileUri);
+    StreamCountInfo streams;
+    KM_TRY(ReadSource(wszSourceFileUri, streams));
+    LONG seconds = 1, trackNumber = 0;
+    m_MetaData.GetMetaDataValue(KMT_METADATA_DURATION, &seconds);
+    m_MetaData.GetMetaDataValue(KMT_METADATA_TRACKNUMBER, &trackNumber);
+    m_pSourceInfo->SetSource({.uri = m_strSourceUri, .trackNumber = trackNumber});
+    if (streams.videoStreamCount > 0)
+        KM_TRY(AddPictureOptions(streams.audioStreamCount > 0));
+    KM_CHECK_CALL(AddOption<COptionKDHWA>(KMT_OPTION_KAVODIGITAL_HWA));
+
+    CComPtr<IKMRTTObjectInfo> pObjectInfo;
+    KM_TRY(GetSourceFileInfo(m_strSourceUri, &pObjectInfo));
+    return DescribeSource(pObjectInfo, seconds, static_cast<LONG>(streams.videoStreamCount),
+                          static_cast<LONG>(streams.audioStreamCount));
+}
+
+HRESULT CKMTranscoderItemConfigurator::AddPictureOptions(bool hasAudio)
+{
+    KM_CHECK_CALL(AddOption<COptionCrop>(KMT_OPTION_CROP));
+    KM_CHECK_CALL(AddOption<COptionWatermark>(KMT_OPTION_WATERMARK));
+    KM_CHECK_CALL(AddOption<COptionSubtitle>(KMT_OPTION_SUBTITLE));
+    return hasAudio ? KM_CALL(AddOption<COptionAudioOnly>(KMT_OPTION_AUDIO_ONLY)) : S_OK;
+}
+
+HRESULT CKMTranscoderItemConfigurator::Initialize(IKMCdRipDiscAccess* pDiscAccess, LONG trackIndex)
+{
+    m_pCdRipDiscAccess = pDiscAccess;
+    m_pSourceInfo->SetSource({.trackNumber = trackIndex + 1, .isAudioCd = true});
+    CComPtr<IKMCdRipTrackInfo> pTrackInfo;
+    LONG blocks = 0;
+    KM_TRY(GetTrackInfo(&pTrackInfo));
+    KM_TRY(pTrackInfo->GetTrackLength(&blocks));
+    KM_TRY(ReloadMetaDataFromDisc());
+    KM_TRY(AddOption<COptionGracenoteConfig>(KMT_OPTION_GRACENOTECONFIG, [&](auto& option) {
+        return option.Initialize(pTrackInfo, trackIndex, &m_MetaData);
+    }));
+
+    CComPtr<IKMRTTObjectInfo> pObjectInfo;
+    KM_TRY(CreateObjectInfoFromSource(nullptr, nullptr, nullptr, L"CONTAINER.UNKNOWN{AUDIO.UNKNOWN}", 0, &pObjectInfo));
+    return DescribeSource(pObjectInfo, blocks / BlocksPerSecond, 0, 1);
+}
+
+HRESULT CKMTranscoderItemConfigurator::Initialize(IUnknown* pTimelineStream, BSTR bstrKaeEffectsBasePath,
+                                                  LONG timelineIndex)
+{
+    m_bstrKaeEffectsBasePath = CComBSTR(bstrKaeEffectsBasePath);
+    TimelineFacts facts;
+    KM_TRY(OpenTimeline(pTimelineStream, &m_pTimeline));
+    KM_TRY(DescribeTimeline(m_pTimeline, facts));
+    m_pSourceInfo->SetSource({.trackNumber = timelineIndex, .isTimeline = true});
+    if (facts.hasVideo)
+        KM_CHECK_CALL(AddOption<COptionCrop>(KMT_OPTION_CROP));
+
+    CComPtr<IKMRTTObjectInfo> pObjectInfo;
+    KM_TRY(CreateTimelineObjectInfo(m_pTimeline, m_bstrKaeEffectsBasePath, facts.hasVideo, &pObjectInfo));
+    return DescribeSource(pObjectInfo, facts.duration / 10'000'000, facts.hasVideo, facts.hasAudio);
+}
+
+HRESULT CKMTranscoderItemConfigurator::DescribeSource(IKMRTTObjectInfo* pObjectInfo, LONGLONG seconds,
+                                                      LONG videoStreams, LONG audioStreams)
+{
+    m_bIsVideo = videoStreams > 0;
+    KM_TRY(SetSupportedProfileTypes(m_bIsVideo, audioStreams > 0));
+    m_pEncoderProfile->SetObjectInfo(pObjectInfo);
+    const auto getProfile = [this](CProfileWrapper* pProfile) {
+        *pProfile = GetProfileWrapper();
+        return S_OK;
+    };
+    return AddOption<COptionEstimatedOutputSize>(KMT_OPTION_ESTIMATESIZE, [&](auto& option) {
+        return option.InitializeForListItem(this, static_cast<ULONG>(seconds) * 1000, videoStreams, audioStreams,
+                                            getProfile);
+    });
+}
+
+HRESULT CKMTranscoderItemConfigurator::SetSupportedProfileTypes(bool hasVideo, bool hasAudio)
+{
+    for (const auto& row : ProfileTypes)
+    {
+        if ((row.needs == Needs::Video && !hasVideo) || (row.needs == Needs::Audio && !hasAudio))
+            continue;
+        if (row.asTyped)
+            KM_TRY(m_pEncoderProfile->AddSupportedType(row.type));
+        if (row.asGeneric)
+            KM_TRY(m_pGenericProfile->AddSupportedType(row.type));
+    }
+    KM_TRY(m_pEncoderProfile->SelectDefaultProfile(CComBSTR(KMT_PROFILETYPE_KAVODIGITAL_GENERIC)));
+    KM_TRY(m_pGenericProfile->SetDefaultType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC));
+    return m_pEncoderProfile->GetProfile(&m_profiles.typed);
+}
+
+HRESULT CKMTranscoderItemConfigurator::GetTrackInfo(IKMCdRipTrackInfo** ppTrackInfo) const
+{
+    KM_CHECK_POINTER(m_pCdRipDiscAccess);
+    CComPtr<IKMCdRipDiscInfo> pDiscInfo;
+    LONG count = 0;
+    KM_CHECK_CALL(m_pCdRipDiscAccess->GetDiscInfo(&pDiscInfo));
+    KM_TRY(pDiscInfo->GetTrackCount(&count));
+    if (GetTrackNumber() < 1 || GetTrackNumber() > count)
+        return E_INVALIDARG;
+    return KMRuntimeLogger::CheckCall(pDiscInfo->GetTrackInfo(GetTrackNumber() - 1, ppTrackInfo),
+                                      L"pDiscInfo->GetTrackInfo(pItemConfigurator->GetTrackNumber() - 1, &pTrackInfo)");
+}
+
+HRESULT CKMTranscoderItemConfigurator::ReloadMetaDataFromDisc()
+{
+    CComPtr<IKMCdRipTrackInfo> pTrackInfo;
+    CComPtr<IKMCFPropertyView> pMetaData;
+    KM_TRY(GetTrackInfo(&pTrackInfo));
+    KM_TRY(pTrackInfo->GetTrackMetaData(&pMetaData));
+    return TakeCdMetaData(pMetaData, m_MetaData);
+}
+
+HRESULT CKMTranscoderItemConfigurator::TakeMetaDataFromSource(IGracenoteDiscMetaData* pSource, bool replace)
+{
+    CComPtr<IKMCFPropertyView> pMetaData;
+    KM_TRY(pSource->GetTrackMetaData(GetTrackNumber() - 1, &pMetaData));
+    return TakeCdMetaData(pMetaData, m_MetaData, replace);
+}

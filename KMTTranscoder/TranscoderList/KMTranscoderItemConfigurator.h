@@ -1,0 +1,55 @@
+// An item of the list: a file, a track of an audio CD or a timeline, with a typed or a generic profile and no children.
+#pragma once
+
+#include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorFile.h"
+#include "KMTTranscoder/Options/MetaDataOptions.h"
+#include "KMTTranscoder/Options/ProfileOptions.h"
+#include "KMTTranscoder/ProfileSchema/ProfileWrapper.h"
+
+#include <KavoDiscs.h>
+
+class CKMTranscoderItemConfigurator : public CKMItemConfiguratorSourceFile
+{
+public:
+    static HRESULT CreateTranscoderItemConfigurator(BSTR wszSourceFileUri, CKMTranscoderItemConfigurator** ppObj);
+    static HRESULT CreateTranscoderItemConfigurator(IKMCdRipDiscAccess* pDiscAccess, LONG trackIndex,
+                                                    CKMTranscoderItemConfigurator** ppObj);
+    static HRESULT CreateTranscoderItemConfigurator(IUnknown* pTimelineStream, BSTR bstrKaeEffectsBasePath,
+                                                    LONG timelineIndex, CKMTranscoderItemConfigurator** ppObj);
+
+    HRESULT FinalConstruct();
+    HRESULT Initialize(BSTR wszSourceFileUri);
+    HRESULT Initialize(IKMCdRipDiscAccess* pDiscAccess, LONG trackIndex);
+    HRESULT Initialize(IUnknown* pTimelineStream, BSTR bstrKaeEffectsBasePath, LONG timelineIndex);
+
+    HRESULT GetChild(BSTR, IKMTranscoderItemConfigurator**) override { return E_INVALIDARG; }
+
+    // A track's place on its disc from 1, a timeline's number from 0, or what a file's tags say.
+    LONG GetTrackNumber() const { return m_pSourceInfo->GetSource().trackNumber; }
+    bool IsAudioCD() const { return m_pCdRipDiscAccess != nullptr; }
+    bool IsVideo() const { return m_bIsVideo; }
+    IKaTimeline* GetTimeline() const { return m_pTimeline; }
+    CComBSTR GetKaeEffectsBasePath() const { return m_bstrKaeEffectsBasePath; }
+    // The engine reads the profile here: reading the generic profile option drops a typed profile.
+    CProfileWrapper GetProfileWrapper() const { return {m_profiles.typed, m_profiles.generic}; }
+
+    // For tracks.
+    HRESULT GetTrackInfo(IKMCdRipTrackInfo** ppTrackInfo) const;
+    HRESULT ReloadMetaDataFromDisc();
+    HRESULT TakeMetaDataFromSource(IGracenoteDiscMetaData* pSource, bool replace);
+
+private:
+    HRESULT AddPictureOptions(bool hasAudio);
+    HRESULT SetSupportedProfileTypes(bool hasVideo, bool hasAudio);
+    // The end of every Initialize.
+    HRESULT DescribeSource(IKMRTTObjectInfo* pObjectInfo, LONGLONG seconds, LONG videoStreams, LONG audioStreams);
+
+    CComPtr<IKaTimeline> m_pTimeline;
+    CComBSTR m_bstrKaeEffectsBasePath;
+    CComPtr<IKMCdRipDiscAccess> m_pCdRipDiscAccess;
+    ProfilePair m_profiles;
+    CComPtr<COptionGenericProfileEx> m_pGenericProfile;
+    CComPtr<COptionSetEncoderProfileEx> m_pEncoderProfile;
+    CComPtr<COptionGetSourceInfo> m_pSourceInfo;
+    bool m_bIsVideo = false;
+};

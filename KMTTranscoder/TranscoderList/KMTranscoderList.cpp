@@ -1,0 +1,287 @@
+// Converts files, tracks of an audio CD and timelines in the order of one list, on a thread of its own.
+#include "KMTTranscoder/Helper/EditingEngineErrorCallback.h"
+#include "KMTTranscoder/TranscoderList/ListSources.h"
+#include "KMTTranscoder/TranscoderManager/Configurators.h"
+#include "KMTTranscoder/TranscoderManager/TranscoderKinds.h"
+#include "Runtime/Foundation.h"
+#include "Runtime/RunnableThread.h"
+
+#include <atomic>
+#include <iterator>
+#include <memory>
+#include <mutex>
+
+namespace
+{
+using EventHandle = std::unique_ptr<void, BOOL (*)(HANDLE)>;
+
+// Whose worker this thread is.
+thread_local const void* t_pList = nullptr;
+
+// The worker holds no reference to the list. m_threadLock guards the thread's handle and is held while a client waits
+// for the worker, so the worker never takes it.
+class CKMTranscoderList : public IKMTranscoder,
+                          public IKMTranscoderOld,
+                          public CConfiguratorList<IKMTranscoderSource>,
+                          public CConfiguratorList<IKMTranscoderTarget>,
+                          public CListSources,
+                          public IKaEditingEngineErrorEventHandler
+{
+public:
+    BEGIN_COM_MAP(CKMTranscoderList)
+    COM_INTERFACE_ENTRY(IKMTranscoder)
+    COM_INTERFACE_ENTRY(IKMTranscoderOld)
+    COM_INTERFACE_ENTRY(IKMTranscoderSource)
+    COM_INTERFACE_ENTRY(IKMTranscoderTarget)
+    COM_INTERFACE_ENTRY(IKMTranscoderConfiguratorSourceFilesList)
+    COM_INTERFACE_ENTRY(IKMTranscoderConfiguratorSourceAudioCd)
+    COM_INTERFACE_ENTRY(IKMTranscoderItemConfigurator)
+    COM_INTERFACE_ENTRY(IKMTranscoderConfiguratorTimeline)
+    COM_INTERFACE_ENTRY(IKaEditingEngineErrorEventHandler)
+    END_COM_MAP()
+
+    CKMTranscoderList()
+        : CConfiguratorList<IKMTranscoderSource>({KMT_CONFIGURATOR_SOURCE_FILESLIST, KMT_CONFIGURATOR_FOLDERPATH,
+                                                  KMT_CONFIGURATOR_SOURCE_AUDIOCD, KMT_CONFIGURATOR_SOURCE_TIMELINE}),
+          CConfiguratorList<IKMTranscoderTarget>({KMT_CONFIGURATOR_FOLDERPATH})
+    {
+    }
+    HRESULT FinalConstruct();
+    void FinalRelease(); // ends a run that goes on
+
+    HRESULT GetOptions(IKMTranscoderOptions** ppOptions) override { return GetItemOptions(ppOptions); }
+    HRESULT GetSource(IKMTranscoderSource** ppSource) override { return HandOut(GetUnknown(), ppSource); }
+    HRESULT GetTarget(IKMTranscoderTarget** ppTarget) override { return HandOut(GetUnknown(), ppTarget); }
+    HRESULT GetItemConfigurator(IKMTranscoderItemConfigurator** ppRoot) override
+    {
+        return HandOut(GetUnknown(), ppRoot);
+    }
+    HRESULT GetProgress(IKMTranscoderProgress** ppRoot) override { return HandOut(m_pRootProgress, ppRoot); }
+    HRESULT Subscribe(IKMCFEventHandler* pHandler, IKMCFEventContext* pContext,
+                      IKMCFEventSubscription** ppSubscription) override
+    {
+        return m_EventSubscriptionManager.Subscribe(pHandler, pContext, ppSubscription);
+    }
+    HRESULT StartTranscoder() override;
+    HRESULT CancelTranscoder() override;
+    HRESULT CanPause(VARIANT_BOOL*) override { return E_NOTIMPL; }
+    HRESULT Pause() override { return E_NOTIMPL; }
+    HRESULT IsPaused(VARIANT_BOOL*) override { return E_NOTIMPL; }
+    HRESULT Resume() override { return E_NOTIMPL; }
+
+    HRESULT OnEditingEngineErrorText(const WCHAR* text, LONG number, LONG errorCode, BSTR context) override
+    {
+        if (const auto pCallback = MakeEditingEngineCallback())
+            pCallback->OnEditingEngineErrorText(text, number, errorCode, context);
+        return S_OK;
+    }
+    HRESULT OnEditingEngineErrorId(GUID id, LONG errorCode, BSTR context) override
+    {
+        if (const auto pCallback = MakeEditingEngineCallback())
+            pCallback->OnEditingEngineErrorId(id, errorCode, context);
+        return S_OK;
+    }
+
+private:
+    HRESULT OpenConfigurator(IKMTranscoderSource*, const std::wstring& name, IUnknown** ppConfigurator) override;
+    HRESULT OpenConfigurator(IKMTranscoderTarget*, const std::wstring& name, IUnknown** ppConfigurator) override;
+    HRESULT GetTargetFolder(BSTR* pPath) const;
+    HRESULT SetTargetFolder(BSTR path);
+    template <class Option> HRESULT AddAndKeepOption(const wchar_t* key, CComPtr<Option>& pOption)
+    {
+        KM_TRY(CComUtils::CreateComObject<Option>(&pOption));
+        return m_pOptionContainer->AddOptionFromObject(key, pOption);
+    }
+    CComPtr<CEditingEngineErrorCallback> MakeEditingEngineCallback();
+
+    HRESULT RefuseStart();
+    HRESULT StartWorker();
+    void StopWorker();
+    LONG TranscoderWorker();
+    HRESULT RunItems();
+
+    CComThreadRunnableAdapter<CKMTranscoderList> m_TranscoderWorkerRunnable{this, &CKMTranscoderList::TranscoderWorker};
+    CRunnableThread m_TranscoderWorkerThread{&m_TranscoderWorkerRunnable, "Transcoder worker thread"};
+    std::mutex m_threadLock;
+    // A client that has seen the last job's end may start again at once, although the worker has events left to raise.
+    std::atomic<bool> m_bHasJobsLeft{false};
+    const EventHandle m_hETranscoderWorkerStop{CreateEventW(nullptr, TRUE, FALSE, nullptr), &CloseHandle};
+    const EventHandle m_hETranscoderWorkerStarted{CreateEventW(nullptr, FALSE, FALSE, nullptr), &CloseHandle};
+    CKMCFEventSubscriptionManager m_EventSubscriptionManager;
+    std::wstring m_strTargetFolder;
+    CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
+    CComPtr<COptionActionOnError> m_pActionOnError;
+    CComPtr<COptionEEActionOnError> m_pEEActionOnError;
+    KMRuntimeLogger::CRuntimeLoggerWatchedVariable<bool> m_bIsThreadRunning{
+        false, L"m_bIsThreadRunning", KMRuntimeLogger::Severity::Trace, L"KMTTranscoder", this, L"CKMTranscoderList"};
+    KMRuntimeLogger::CObjectLifetime m_lifetime{this, L"CKMTranscoderList"};
+};
+
+HRESULT CKMTranscoderList::FinalConstruct()
+{
+    if (!m_hETranscoderWorkerStop || !m_hETranscoderWorkerStarted)
+        return E_FAIL;
+    KM_TRY(CListSources::FinalConstruct());
+    KM_TRY(AddAndKeepOption(KMT_OPTION_CALLBACKREGISTRY, m_pOptionCallbackRegistry));
+    KM_TRY(AddAndKeepOption(KMT_OPTION_ACTIONONERROR, m_pActionOnError));
+    KM_TRY(AddAndKeepOption(KMT_OPTION_EEACTIONONERROR, m_pEEActionOnError));
+    return AddOption<COptionKavoDigitalExtraProfile>(KMT_OPTION_KAVODIGITAL_EXTRA);
+}
+
+void CKMTranscoderList::FinalRelease()
+{
+    StopWorker();
+    m_EventSubscriptionManager.Shutdown();
+    if (m_pRootProgress)
+        m_pRootProgress->Reset();
+    CListSources::FinalRelease();
+}
+
+CComPtr<CEditingEngineErrorCallback> CKMTranscoderList::MakeEditingEngineCallback()
+{
+    CComPtr<CEditingEngineErrorCallback> pCallback;
+    CEditingEngineErrorCallback::Create(
+        m_pOptionCallbackRegistry, m_pEEActionOnError, [this] { SetEvent(m_hETranscoderWorkerStop.get()); },
+        &pCallback);
+    return pCallback;
+}
+
+// --------------------------------------------------------------------------------------------------- configurators
+HRESULT CKMTranscoderList::OpenConfigurator(IKMTranscoderSource*, const std::wstring& name, IUnknown** ppConfigurator)
+{
+    if (!CConfiguratorList<IKMTranscoderSource>::HasConfigurator(name))
+        return E_INVALIDARG;
+    if (name != KMT_CONFIGURATOR_FOLDERPATH)
+        return QuerySourceConfigurator(GetUnknown(), name, ppConfigurator);
+    return CreatePathConfigurator(
+        GetUnknown(), [this](BSTR* pPath) { return GetDrivePath(pPath); },
+        [this](BSTR path) { return SetDrivePath(path); }, ppConfigurator);
+}
+
+HRESULT CKMTranscoderList::OpenConfigurator(IKMTranscoderTarget*, const std::wstring& name, IUnknown** ppConfigurator)
+{
+    if (name != KMT_CONFIGURATOR_FOLDERPATH)
+        return E_INVALIDARG;
+    return CreatePathConfigurator(
+        GetUnknown(), [this](BSTR* pPath) { return GetTargetFolder(pPath); },
+        [this](BSTR path) { return SetTargetFolder(path); }, ppConfigurator);
+}
+
+HRESULT CKMTranscoderList::GetTargetFolder(BSTR* pPath) const
+{
+    KM_OUT(pPath);
+    *pPath = SysAllocString(m_strTargetFolder.c_str());
+    return *pPath ? S_OK : E_OUTOFMEMORY;
+}
+
+HRESULT CKMTranscoderList::SetTargetFolder(BSTR path)
+try
+{
+    if (!path)
+        return E_POINTER;
+    if (!PathIsDirectoryW(path))
+        return CO_E_BAD_PATH;
+    m_strTargetFolder = path;
+    return S_OK;
+}
+KM_END_METHOD
+
+// --------------------------------------------------------------------------------------------------------- the run
+HRESULT CKMTranscoderList::StartTranscoder()
+{
+    KM_PROFILE_SCOPE();
+    KM_LOG(Info, L"StartTranscoder");
+    HRESULT hr = S_OK;
+    KM_HRESULT_SCOPE(&hr);
+    return hr = m_bHasJobsLeft || t_pList == this ? RefuseStart() : StartWorker();
+}
+
+HRESULT CKMTranscoderList::RefuseStart()
+{
+    m_pRootProgress->SetErrorCode(KMT_Error_CannotRestart);
+    return E_UNEXPECTED;
+}
+
+// Returns once the jobs are built and Started is raised.
+HRESULT CKMTranscoderList::StartWorker()
+{
+    const std::lock_guard lock(m_threadLock);
+    if (m_bHasJobsLeft)
+        return RefuseStart();
+    m_TranscoderWorkerThread.Wait();
+    ResetEvent(m_hETranscoderWorkerStop.get());
+    m_bHasJobsLeft = true;
+    if (m_TranscoderWorkerThread.Start())
+    {
+        const HANDLE handles[] = {m_hETranscoderWorkerStarted.get(), m_TranscoderWorkerThread.GetHandle()};
+        if (WaitForMultipleObjects(std::size(handles), handles, FALSE, INFINITE) == WAIT_OBJECT_0)
+            return S_OK;
+    }
+    m_bHasJobsLeft = false;
+    return E_FAIL;
+}
+
+HRESULT CKMTranscoderList::CancelTranscoder()
+{
+    KM_PROFILE_SCOPE();
+    KM_LOG(Info, L"CancelTranscoder");
+    // Handlers can't wait for their own thread, nor callbacks for the worker, which waits for them.
+    if (t_pList == this || COptionCallbackRegistry::IsCallingClient())
+        SetEvent(m_hETranscoderWorkerStop.get());
+    else
+        StopWorker();
+    return S_OK;
+}
+
+void CKMTranscoderList::StopWorker()
+{
+    const std::lock_guard lock(m_threadLock);
+    if (!m_TranscoderWorkerThread.IsRunning())
+        return;
+    SetEvent(m_hETranscoderWorkerStop.get());
+    m_TranscoderWorkerThread.Wait();
+}
+
+LONG CKMTranscoderList::TranscoderWorker()
+{
+    KM_PROFILE_SCOPE();
+    KM_LOG(Info, L"TranscoderWorker started");
+    t_pList = this;
+    m_bIsThreadRunning = true;
+    HRESULT hr = S_OK;
+    KM_HRESULT_SCOPE(&hr);
+    hr = Guarded([this] { return RunItems(); });
+    m_bHasJobsLeft = false;
+    m_EventSubscriptionManager.RaiseNamedEvent(KMT_EVENT_COMPLETED);
+    m_bIsThreadRunning = false;
+    return SUCCEEDED(hr) ? 0 : -1;
+}
+
+HRESULT CKMTranscoderList::RunItems()
+{
+    m_pRootProgress->Reset();
+    CListWorker worker({.items = GetItems(),
+                        .strTargetFolder = m_strTargetFolder,
+                        .pCdRipDiscAccess = m_pCdRipDiscAccess,
+                        .pRootProgress = m_pRootProgress,
+                        .pEvents = &m_EventSubscriptionManager,
+                        .pCallbackRegistry = m_pOptionCallbackRegistry,
+                        .pActionOnError = m_pActionOnError,
+                        .pEEActionOnError = m_pEEActionOnError,
+                        .hStopEvent = m_hETranscoderWorkerStop.get(),
+                        .onLastJobDone = [this] { m_bHasJobsLeft = false; }});
+    HRESULT hr = KMRuntimeLogger::CheckCall(worker.AddChildJobs(), L"AddChildJobs()");
+    if (SUCCEEDED(hr))
+        hr = KM_CALL(m_EventSubscriptionManager.RaiseNamedEvent(KMT_EVENT_STARTED));
+    SetEvent(m_hETranscoderWorkerStarted.get());
+    if (SUCCEEDED(hr))
+        return worker.RunJobs();
+    worker.AbortPendingJobs();
+    return hr;
+}
+} // namespace
+
+HRESULT CreateTranscoderList(IKMTranscoder** ppTranscoder)
+{
+    return CreateTranscoderOfKind<CKMTranscoderList>(ppTranscoder);
+}

@@ -1,0 +1,268 @@
+#include "KMTTranscoder/TranscoderList/ListSources.h"
+
+#include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorAudioCD.h"
+#include "Runtime/Foundation.h"
+
+using KMRuntimeLogger::FormatString;
+
+HRESULT CListSources::FinalConstruct()
+{
+    KM_TRY(CKMItemConfiguratorBase::FinalConstruct());
+    KM_TRY(CComUtils::CreateComObject<CTranscoderProgress>(&m_pRootProgress));
+    KM_TRY(InitializeRoot());
+    m_MetaData.SetMetaData({}); // it has those of its disc alone
+    return S_OK;
+}
+
+HRESULT CListSources::Report(HRESULT hr, KMT_Error code)
+{
+    if (FAILED(hr))
+        KM_EXPRESSION(m_pRootProgress->SetErrorCode(code));
+    return hr;
+}
+
+// ----------------------------------------------------------------------------------------------------------- items
+HRESULT CListSources::GetChild(BSTR name, IKMTranscoderItemConfigurator** ppChild)
+{
+    return IsEmptyString(name) ? E_INVALIDARG : CKMItemConfiguratorBase::GetChild(name, ppChild);
+}
+
+std::vector<ListItem> CListSources::GetItems()
+{
+    std::vector<ListItem> items;
+    for (LONG place = 0; const auto pItem = GetItem(place); ++place)
+        GetChildName(place, &items.emplace_back(ListItem{{}, pItem}).name);
+    return items;
+}
+
+HRESULT CListSources::GetCount(Kind kind, LONG* pCount) const
+{
+    KM_OUT(pCount);
+    for (LONG place = 0; const auto pItem = GetItem(place); ++place)
+        *pCount += (pItem->GetTimeline() ? Kind::Timeline : Kind::File) == kind;
+    return S_OK;
+}
+
+LONG CListSources::FindPlace(Kind kind, LONG index) const
+{
+    for (LONG place = 0, seen = 0; const auto pItem = GetItem(place); ++place)
+        if ((pItem->GetTimeline() ? Kind::Timeline : Kind::File) == kind && seen++ == index)
+            return place;
+    return -1;
+}
+
+LONG CListSources::FindInsertPlace(Kind kind, LONG insertBefore)
+{
+    LONG end = 0;
+    GetChildCount(&end);
+    return insertBefore == -1 ? end : FindPlace(kind, insertBefore);
+}
+
+// ----------------------------------------------------------------------------------------------------------- files
+HRESULT CListSources::GetFile(LONG index, BSTR* pUri)
+{
+    const LONG place = FindPlace(Kind::File, index);
+    if (place < 0)
+        return E_INVALIDARG;
+    if (GetItem(place)->IsAudioCD())
+        return GetChildName(place, pUri);
+    KM_OUT(pUri);
+    *pUri = SysAllocString(GetItem(place)->GetSourceUri().c_str());
+    return *pUri ? S_OK : E_OUTOFMEMORY;
+}
+
+HRESULT CListSources::AddFile(LONG lInsertBefore, BSTR bstrUri)
+{
+    KM_LOG(Info, L"AddFile ( %d, %s )", lInsertBefore, bstrUri ? bstrUri : L"<null>");
+    HRESULT hr = S_OK;
+    KM_HRESULT_SCOPE(&hr);
+    return hr = Guarded([&]() -> HRESULT {
+               KM_CHECK_POINTER(bstrUri);
+               KM_CHECK_CONDITION(!::IsEmptyString(bstrUri), E_INVALIDARG);
+               const LONG place = FindInsertPlace(Kind::File, lInsertBefore);
+               if (place < 0)
+                   return E_INVALIDARG;
+               m_llId += 1;
+               CComPtr<CKMTranscoderItemConfigurator> pItemConfigurator;
+               const HRESULT hrItem = KM_CALL(
+                   CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(bstrUri, &pItemConfigurator));
+               if (FAILED(hrItem))
+                   KM_LOG(Info, L"Not a valid source");
+               else
+                   InsertChildAt(place, FormatString(L"File %0I64X", m_llId.Get()), pItemConfigurator);
+               return Report(hrItem, KMT_Error_NotValidSource);
+           });
+}
+
+HRESULT CListSources::RemoveFile(LONG index)
+try
+{
+    const LONG place = FindPlace(Kind::File, index);
+    if (place < 0)
+        return E_INVALIDARG;
+    RemoveChild(place);
+    if (GetTracks().empty())
+        RemoveAudioCdItems();
+    return S_OK;
+}
+KM_END_METHOD
+
+// ------------------------------------------------------------------------------------------------------- timelines
+HRESULT CListSources::GetTimelineName(LONG index, BSTR* pName)
+{
+    KM_OUT(pName);
+    return GetChildName(FindPlace(Kind::Timeline, index), pName);
+}
+
+HRESULT CListSources::AddTimeline(LONG lInsertBefore, IUnknown* pTimelineStream)
+try
+{
+    if (!pTimelineStream)
+        return E_POINTER;
+    m_llId += 1;
+    const LONG place = FindInsertPlace(Kind::Timeline, lInsertBefore);
+    LONG number = 0;
+    GetTimelinesCount(&number);
+    CComPtr<CKMTranscoderItemConfigurator> pItem;
+    const HRESULT hr = place < 0 ? E_INVALIDARG
+                                 : CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(
+                                       pTimelineStream, m_bstrKaeEffectsBasePath, number, &pItem);
+    if (SUCCEEDED(hr))
+        InsertChildAt(place, FormatString(L"Timeline %0I64X", m_llId.Get()), pItem);
+    return Report(hr, KMT_Error_NotValidSource);
+}
+KM_END_METHOD
+
+HRESULT CListSources::RemoveTimeline(LONG index)
+{
+    const LONG place = FindPlace(Kind::Timeline, index);
+    RemoveChild(place);
+    return place < 0 ? E_INVALIDARG : S_OK;
+}
+
+HRESULT CListSources::SetKaeEffectsBasePath(BSTR path)
+try
+{
+    m_bstrKaeEffectsBasePath = CComBSTR(path);
+    return S_OK;
+}
+KM_END_METHOD
+
+// -------------------------------------------------------------------------------------------------------- audio CD
+std::vector<CComPtr<CKMTranscoderItemConfigurator>> CListSources::GetTracks() const
+{
+    std::vector<CComPtr<CKMTranscoderItemConfigurator>> tracks;
+    for (LONG place = 0; const auto pItem = GetItem(place); ++place)
+        if (pItem->IsAudioCD())
+            tracks.push_back(pItem);
+    return tracks;
+}
+
+void CListSources::RemoveAudioCdItems()
+{
+    for (LONG place = 0; const auto pItem = GetItem(place);)
+        if (pItem->IsAudioCD())
+            RemoveChild(place);
+        else
+            ++place;
+    m_pCdRipDiscAccess = nullptr;
+    m_pOptionContainer->RemoveOption(KMT_OPTION_GRACENOTEDISCCONFIG);
+}
+
+// The same path loads the disc again: the drive may hold another one.
+HRESULT CListSources::SetDrivePath(BSTR path)
+try
+{
+    m_bstrDrivePath = CComBSTR(path);
+    if (!m_bstrDrivePath.Length())
+        return S_OK;
+    RemoveAudioCdItems();
+    CComPtr<IKMCdRipDiscAccessFactory> pFactory;
+    CComPtr<IKMCdRipDiscAccess> pDiscAccess;
+    KM_TRY(Report(pFactory.CoCreateInstance(CLSID_KMCdRipDiscAccessFactory), KMT_Error_ComponentMissing));
+    KM_TRY(
+        Report(pFactory->CreateDiscAccessFromDrive(m_bstrDrivePath, 0, nullptr, &pDiscAccess), KMT_Error_NotValidCD));
+    return LoadCdRipDiscAccess(pDiscAccess);
+}
+KM_END_METHOD
+
+HRESULT CListSources::SetCdRipDiscAccess(IUnknown* pDiscAccess)
+try
+{
+    m_bstrDrivePath.Empty();
+    return LoadCdRipDiscAccess(pDiscAccess);
+}
+KM_END_METHOD
+
+HRESULT CListSources::LoadCdRipDiscAccess(IUnknown* pDiscAccess)
+{
+    const CComQIPtr<IKMCdRipDiscAccess> pDisc(pDiscAccess);
+    if (pDiscAccess && !pDisc)
+        return Report(E_NOINTERFACE, KMT_Error_NotValidCD);
+    if (pDisc && pDisc.p == m_pCdRipDiscAccess.p)
+        return S_OK;
+    RemoveAudioCdItems();
+    if (!pDisc)
+        return S_OK;
+    m_pCdRipDiscAccess = pDisc.p;
+    m_MetaData.SetMetaData({});
+    KM_TRY(Report(ReadDiscMetaData(), KMT_Error_NotValidCD));
+    return Report(AddTracks(), KMT_Error_NotValidCD);
+}
+
+HRESULT CListSources::ReadDiscMetaData()
+{
+    CComPtr<IKMCdRipDiscInfo> pDiscInfo;
+    CComPtr<IKMCFPropertyView> pMetaData;
+    KM_TRY(m_pCdRipDiscAccess->GetDiscInfo(&pDiscInfo));
+    KM_TRY(pDiscInfo->GetDiscMetaData(&pMetaData));
+    return TakeCdMetaData(pMetaData, m_MetaData);
+}
+
+HRESULT CListSources::AddTracks()
+{
+    CComPtr<COptionGracenoteDiscConfig> pDiscConfig;
+    KM_TRY(AddOption<COptionGracenoteDiscConfig>(KMT_OPTION_GRACENOTEDISCCONFIG, [&](auto& option) {
+        pDiscConfig = &option;
+        return option.Initialize(&m_MetaData);
+    }));
+    CComPtr<IKMCdRipDiscInfo> pDiscInfo;
+    KM_TRY(m_pCdRipDiscAccess->GetDiscInfo(&pDiscInfo));
+    return ForEachAudioTrack(pDiscInfo, [&](IKMCdRipTrackInfo*, LONG index) {
+        CComPtr<CKMTranscoderItemConfigurator> pItem;
+        CComPtr<IKMTranscoderOptionGracenoteConfig> pTrackConfig;
+        KM_TRY(CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(m_pCdRipDiscAccess, index, &pItem));
+        AppendChild(FormatString(L"Audio CD track %d", index + 1), pItem);
+        KM_TRY(GetOptionById(pItem.p, KMT_OPTION_GRACENOTECONFIG, &pTrackConfig));
+        pDiscConfig->AddTrackConfig(pTrackConfig);
+        return S_OK;
+    });
+}
+
+HRESULT CListSources::TakeMetaDataFromSource(IUnknown* pSource, bool replace)
+try
+{
+    if (!pSource || !m_pCdRipDiscAccess)
+        return E_POINTER;
+    CComPtr<IGracenoteDiscMetaData> pDisc;
+    CComPtr<IKMCFPropertyView> pMetaData;
+    KM_TRY(pSource->QueryInterface(&pDisc));
+    KM_TRY(pDisc->GetDiscMetaData(&pMetaData));
+    KM_TRY(TakeCdMetaData(pMetaData, m_MetaData, replace));
+    for (const auto& pTrack : GetTracks())
+        KM_TRY(pTrack->TakeMetaDataFromSource(pDisc, replace));
+    return S_OK;
+}
+KM_END_METHOD
+
+HRESULT CListSources::RefreshMetaDataFromDisc()
+try
+{
+    if (!m_pCdRipDiscAccess)
+        return E_POINTER;
+    KM_TRY(ReadDiscMetaData());
+    for (const auto& pTrack : GetTracks())
+        KM_TRY(pTrack->ReloadMetaDataFromDisc());
+    return S_OK;
+}
+KM_END_METHOD

@@ -1,0 +1,281 @@
+#include "KMTTranscoder/TranscoderList/ListWorker.h"
+
+#include "KMTTranscoder/Helper/EditingEngineErrorCallback.h"
+#include "KMTTranscoder/Helper/Timelines.h"
+#include "KMTTranscoder/TranscoderList/KMTranscoderItem.h"
+#include "KMTTranscoder/TranscoderManager/TargetNaming.h"
+#include "Runtime/Foundation.h"
+
+using KMRuntimeLogger::CheckCall;
+using KMRuntimeLogger::FormatString;
+
+namespace
+{
+constexpr int RetriesByOption = 3;
+
+std::wstring GetTrackName(CKMTranscoderItemConfigurator& item)
+{
+    std::wstring name = FormatString(L"Track %02d", item.GetTrackNumber());
+    CComBSTR title, artist;
+    if (SUCCEEDED(item.m_MetaData.GetMetaDataValue(KMT_METADATA_TITLE, &title)) && title.Length())
+        name += L" - " + title.Text();
+    if (SUCCEEDED(item.m_MetaData.GetMetaDataValue(KMT_METADATA_ARTIST, &artist)) && artist.Length())
+        name += L" (" + artist.Text() + L")";
+    return name;
+}
+
+MediaKind GetTargetKind(CKMTranscoderItemConfigurator* pItem)
+{
+    CComPtr<IKMTranscoderOptionAudioOnly> pOption;
+    VARIANT_BOOL audioOnly = VARIANT_FALSE;
+    if (SUCCEEDED(GetOptionById(pItem, KMT_OPTION_AUDIO_ONLY, &pOption)))
+        pOption->GetAudioOnly(&audioOnly);
+    return pItem->IsVideo() && !audioOnly ? MediaKind::Video : MediaKind::Audio;
+}
+
+// For a job that failed without telling why.
+KMT_Error GuessErrorCode(const std::wstring& strTargetFilePath)
+{
+    return strTargetFilePath.empty() || HasEnoughDiskSpace(strTargetFilePath.c_str()) ? KMT_Error_CannotUseSource
+                                                                                      : KMT_Error_NotEnoughSpace;
+}
+
+bool WasStopped(CTranscoderProgress* pProgress)
+{
+    TranscoderJobState state = TranscoderJobState_Pending;
+    pProgress->GetDelayedJobState(&state);
+    return state == TranscoderJobState_Aborted;
+}
+
+HRESULT SetSource(CKMTranscoderItem* pTranscoderItem, CKMTranscoderItemConfigurator* pItemConfigurator,
+                  IKMCdRipDiscAccess* pCdRipDiscAccess)
+{
+    if (pItemConfigurator->GetTimeline())
+        return KM_CALL(pTranscoderItem->SetTranscoderTimelineSource(pItemConfigurator->GetTimeline(),
+                                                                    pItemConfigurator->GetKaeEffectsBasePath(),
+                                                                    pItemConfigurator->IsVideo()));
+    if (!pItemConfigurator->IsAudioCD())
+        return KM_CALL(pTranscoderItem->SetTranscoderFileSource(pItemConfigurator->GetSourceUri()));
+    CComPtr<IKMCdRipBlockAccess> pBlockAccess;
+    CComPtr<IKMCdRipTrackInfo> pTrackInfo;
+    KM_CHECK_POINTER(pCdRipDiscAccess);
+    KM_TRY(CheckCall(pCdRipDiscAccess->GetBlockAccess(&pBlockAccess),
+                     L"m_pCdRipDiscAccess->GetBlockAccess(&pBlockAccess)"));
+    KM_TRY(pItemConfigurator->GetTrackInfo(&pTrackInfo));
+    return KM_CALL(pTranscoderItem->SetTranscoderAudioCDSource(pTrackInfo, pBlockAccess));
+}
+} // namespace
+
+CListWorker::CListWorker(ListRunContext context)
+    : ListRunContext(std::move(context)), m_existingTargets(pActionOnError, pCallbackRegistry)
+{
+}
+
+HRESULT CListWorker::AddChildJobs()
+try
+{
+    ProtectSources();
+    for (const auto& [name, pConfigurator] : items)
+    {
+        if (!pConfigurator->IsItemUsed())
+            continue;
+        CComPtr<CTranscoderProgress> pProgress;
+        CComPtr<CProgressOptionAudioCDTrackNumber> pTrackNumber;
+        KM_TRY(pRootProgress->AddChild(name, &pProgress));
+        m_Jobs.push_back({pConfigurator, pProgress});
+        KM_TRY(pProgress->SetName(name));
+        KM_TRY(CComUtils::CreateComObject<CProgressOptionAudioCDTrackNumber>(&pTrackNumber));
+        KM_TRY(pTrackNumber->SetTrackNumber(pConfigurator->GetTrackNumber()));
+        KM_TRY(pProgress->AddOption(KMT_PROGRESS_OPTION_AUDIOCD_TRACKNUMBER, pTrackNumber));
+    }
+    return S_OK;
+}
+KM_END_METHOD
+
+// Those of unused items too.
+void CListWorker::ProtectSources()
+{
+    m_existingTargets.ProtectImage(pCdRipDiscAccess);
+    for (const ListItem& item : items)
+    {
+        m_existingTargets.ProtectSource(item.pConfigurator->GetSourceUri());
+        if (IKaTimeline* const pTimeline = item.pConfigurator->GetTimeline())
+            for (const std::wstring& file : GetTimelineFiles(pTimeline))
+                m_existingTargets.ProtectSource(file);
+    }
+}
+
+HRESULT CListWorker::GetItemTargetFilePath(CKMTranscoderItemConfigurator* pItemConfigurator, std::wstring& strPath)
+{
+    const std::wstring name =
+        pItemConfigurator->IsAudioCD() ? GetTrackName(*pItemConfigurator)
+        : pItemConfigurator->GetTimeline()
+            ? FormatString(L"Timeline %d", pItemConfigurator->GetTrackNumber())
+            : GetFileTitle(m_existingTargets.ProtectSource(pItemConfigurator->GetSourceUri()).c_str());
+    const auto addExtension = [&](std::wstring& strName) {
+        const std::wstring extension =
+            GetExtensionForProfile(pItemConfigurator->GetProfileWrapper(), GetTargetKind(pItemConfigurator));
+        strName = EnsureExtension(strName.c_str(), extension.c_str());
+        return S_OK;
+    };
+    return GetTargetFilePath(pItemConfigurator, strTargetFolder, name.empty() ? L"file" : name, addExtension, strPath);
+}
+
+HRESULT CListWorker::RunJobs()
+{
+    HRESULT hr = S_OK;
+    for (auto job = m_Jobs.begin(); job != m_Jobs.end() && !m_bStopped; ++job)
+        hr = RunJob(*job);
+    onLastJobDone();
+    if (m_bStopped)
+        AbortPendingJobs();
+    else
+    {
+        pRootProgress->SetJobState(TranscoderJobState_Finished);
+        pRootProgress->CommitDelayedState();
+    }
+    return hr;
+}
+
+void CListWorker::AbortPendingJobs()
+{
+    for (const Job& job : m_Jobs)
+        if (TranscoderJobState state{};
+            SUCCEEDED(job.pProgress->GetJobState(&state)) && state == TranscoderJobState_Pending)
+            EndJob(job, TranscoderJobState_Aborted);
+}
+
+void CListWorker::EndJob(const Job& job, TranscoderJobState state)
+{
+    m_bStopped |= state != TranscoderJobState_Finished;
+    if (m_bStopped || &job == &m_Jobs.back())
+        onLastJobDone();
+    job.pProgress->SetJobState(state);
+    job.pProgress->CommitDelayedState();
+}
+
+HRESULT CListWorker::RunJob(const Job& job)
+{
+    std::wstring strTargetFilePath;
+    bool bSkip = false;
+    const HRESULT hr = Guarded([&]() -> HRESULT {
+        const auto& pItemConfigurator = job.pItemConfigurator;
+        KM_CHECK_CALL(GetItemTargetFilePath(pItemConfigurator, strTargetFilePath));
+        KM_TRY(m_existingTargets.ResolveExistingTarget(strTargetFilePath, &bSkip, job.pProgress));
+        return bSkip ? S_OK : RunSteps(job, strTargetFilePath);
+    });
+    if (FAILED(hr))
+    {
+        job.pProgress->SetErrorCode(GuessErrorCode(strTargetFilePath));
+        EndJob(job, TranscoderJobState_Failed);
+    }
+    else if (!bSkip)
+    {
+        const bool wasStopped = WasStopped(job.pProgress);
+        if (wasStopped)
+            job.pProgress->SetErrorCode(KMT_Error_ItemAborted);
+        EndJob(job, wasStopped ? TranscoderJobState_Aborted : TranscoderJobState_Finished);
+        pEvents->RaiseNamedEvent(KMT_EVENT_ITEM_COMPLETED);
+    }
+    return hr;
+}
+
+// Tries the job until it succeeds or the client gives up. A failure that the client wants to ignore gives S_OK.
+HRESULT CListWorker::RunSteps(const Job& job, const std::wstring& strTargetFilePath)
+{
+    for (int optionRetries = RetriesByOption;; job.pProgress->ResetErrorCode())
+    {
+        job.pProgress->SetJobState(TranscoderJobState_Running);
+        CTargetFile target(strTargetFilePath);
+        const HRESULT hr = Guarded([&] { return WriteTarget(job, target); });
+        if (SUCCEEDED(hr))
+            return hr;
+
+        const KMT_Error code = GuessErrorCode(strTargetFilePath); // while the file still takes its room
+        const LONG action = GetActionOnError(job, code, optionRetries);
+        if (action == KMT_Action_Skip)
+        {
+            m_existingTargets.Protect(strTargetFilePath);
+            return target.KeepUnfinished();
+        }
+        target.Discard();
+        if (action != KMT_Action_Retry || WaitForSingleObject(hStopEvent, 0) == WAIT_OBJECT_0)
+        {
+            job.pProgress->SetErrorCode(code);
+            return hr;
+        }
+    }
+}
+
+// After a failure, what was written is left to the caller.
+HRESULT CListWorker::WriteTarget(const Job& job, CTargetFile& target)
+{
+    HRESULT hr = target.Prepare();
+    if (SUCCEEDED(hr))
+    {
+        KM_TRY(CheckCall(TranscoderWorkerStep(job.pProgress, job.pItemConfigurator, target.GetWritePath()),
+                         L"TranscoderWorkerStep(pProgress, pItemConfigurator, strTargetFilePath)"));
+        if (WasStopped(job.pProgress))
+        {
+            target.Discard();
+            return S_OK;
+        }
+        hr = KM_CALL(target.Keep());
+    }
+    if (FAILED(hr))
+        job.pProgress->SetErrorCode(KMT_Error_NotValidTarget);
+    else
+        m_existingTargets.Protect(target.m_strPath);
+    return hr;
+}
+
+HRESULT CListWorker::TranscoderWorkerStep(CTranscoderProgress* pProgress,
+                                          CKMTranscoderItemConfigurator* pItemConfigurator,
+                                          const std::wstring& strTargetFilePath)
+{
+    KM_PROFILE_SCOPE();
+    std::unique_ptr<CKMTranscoderItem> pTranscoderItem;
+    KM_CHECK_CALL(CKMTranscoderItemFactory::CreateTranscoderItem(pItemConfigurator, &pTranscoderItem));
+    KM_CHECK_POINTER(pTranscoderItem);
+    pTranscoderItem->m_pCallbackRegistry = pCallbackRegistry;
+    KM_CHECK_CALL(pTranscoderItem->SetConfigurator(pItemConfigurator));
+    KM_CHECK_CALL(pTranscoderItem->SetTranscoderProgress(pProgress));
+    KM_TRY(SetSource(pTranscoderItem.get(), pItemConfigurator, pCdRipDiscAccess));
+    pTranscoderItem->SetTargetFilePath(strTargetFilePath);
+    KM_CHECK_CALL(pTranscoderItem->BuildGraph());
+
+    // Not the list itself: a graph that held the list would keep its last release from stopping the run.
+    CComPtr<CEditingEngineErrorCallback> pErrorCallback;
+    KM_CHECK_CALL(CEditingEngineErrorCallback::Install(
+        pTranscoderItem->GetGraph(), pCallbackRegistry, pEEActionOnError, [hStop = hStopEvent] { SetEvent(hStop); },
+        &pErrorCallback));
+    const HRESULT hr = CheckCall(pTranscoderItem->StartTranscode(hStopEvent),
+                                 L"pTranscoderItem->StartTranscode(m_hETranscoderWorkerStop)");
+    pErrorCallback->Detach();
+    return hr;
+}
+
+LONG CListWorker::GetActionOnError(const Job& job, KMT_Error codeIfNone, int& optionRetries)
+{
+    KMT_Error code = KMT_Error_General;
+    job.pProgress->GetErrorCode(&code);
+    if (code == KMT_Error_NoError)
+        code = codeIfNone;
+
+    LONG action = KMT_Action_None;
+    const auto isAnswer = [&] { return action >= KMT_Action_Stop && action <= KMT_Action_Retry; };
+    if (job.pItemConfigurator->IsAudioCD())
+        pCallbackRegistry->FireAudioCdRipError(code, job.pItemConfigurator->GetTrackNumber(), &action);
+    if (!isAnswer())
+    {
+        action = KMT_Action_None;
+        pCallbackRegistry->FireGeneralError(code, &action);
+    }
+    if (isAnswer())
+        return action;
+
+    action = pActionOnError->GetActionForError(code);
+    if (action >= KMT_Action_Retry && action <= KMT_Action_NewName)
+        return optionRetries-- > 0 ? KMT_Action_Retry : KMT_Action_Stop;
+    return action;
+}
