@@ -117,7 +117,7 @@ public:
     KM4FError Open();
 
 private:
-    KM4FError ParseHeaderObject();
+    KM4FError ParseAsfHeaderObject();
     KM4FError ParseFileProperties(std::span<const uint8_t> body);
     KM4FError ParseStreamProperties(std::span<const uint8_t> body);
     KM4FError ParseHeaderExtension(std::span<const uint8_t> body);
@@ -161,7 +161,7 @@ KM4FError AsfReader::Open()
         if (object.type == kHeaderObject && !m_movie.root->moov->mvhd)
         {
             KM4F_TRY(CreateChildBox(m_movie, nullptr, KM4FMoovChildren, KM4FBox_mvhd));
-            KM4F_TRY(ParseHeaderObject());
+            KM4F_TRY(ParseAsfHeaderObject());
         }
         else if (object.type == kDataObject)
         {
@@ -180,7 +180,7 @@ KM4FError AsfReader::Open()
     return isShort && !m_movie.root->moov->mvhd ? KM4F_Malformed : KM4F_Ok;
 }
 
-KM4FError AsfReader::ParseHeaderObject()
+KM4FError AsfReader::ParseAsfHeaderObject()
 {
     const uint32_t count = ReadU32LE(&m_movie);
     ReadU16LE(&m_movie); // reserved
@@ -230,13 +230,13 @@ KM4FError AsfReader::ParseStreamProperties(std::span<const uint8_t> body)
     std::span<const uint8_t> privateBytes;
     if (stream.type == kAudioMedia)
     {
-        stream.wave = fields.Wave();
+        stream.wave = fields.ReadWaveFormatEx();
         privateBytes = fields.Take(stream.wave.extraSize);
     }
     else if (stream.type == kVideoMedia)
     {
         fields.Skip(11); // encoded size, reserved flags, size of what follows
-        stream.bitmap = fields.Bitmap();
+        stream.bitmap = fields.ReadBitmapInfoHeader();
         privateBytes = fields.Take(stream.bitmap.size > 40 ? stream.bitmap.size - 40 : 0);
     }
     else
@@ -314,7 +314,7 @@ KM4FError AsfReader::ParseEmbeddedStream(KM4FLittleEndian fields)
     const Guid subtype = TakeGuid(fields);
     fields.Skip(32); // how samples are laid out, format type and size
     stream.type = kAudioMedia;
-    stream.wave = fields.Wave();
+    stream.wave = fields.ReadWaveFormatEx();
     if (!stream.wave.formatTag && subtype == kAc3Subtype)
         stream.wave.formatTag = 577;
     const auto privateBytes = fields.Take(stream.wave.extraSize);

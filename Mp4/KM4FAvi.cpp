@@ -54,6 +54,30 @@ struct KM4FAviStream
     uint64_t indexedBytes = 0;
 };
 
+void ReadAviMainHeader(std::span<const uint8_t> bytes, KM4FAviMainHeader& header)
+{
+    KM4FLittleEndian fields(bytes);
+    for (uint32_t* field : {&header.microSecPerFrame, &header.maxBytesPerSec, &header.paddingGranularity, &header.flags,
+                            &header.totalFrames, &header.initialFrames, &header.streams, &header.suggestedBufferSize,
+                            &header.width, &header.height})
+        *field = fields.U32();
+}
+
+void ReadAviStreamHeader(std::span<const uint8_t> bytes, KM4FAviStream& stream)
+{
+    KM4FLittleEndian fields(bytes);
+    stream.type = fields.Code();
+    stream.handler = fields.Code();
+    stream.flags = fields.U32();
+    fields.Skip(8); // priority, language, initial frames
+    stream.scale = fields.U32();
+    stream.rate = fields.U32();
+    stream.start = fields.U32();
+    stream.length = fields.U32();
+    fields.Skip(8); // buffer size, quality
+    stream.sampleSize = stream.type == FourCC("vids") ? 0 : fields.U32();
+}
+
 // The chunks between the stream's position and an end, which may lie beyond the file.
 class ChunkWalker
 {
@@ -86,16 +110,16 @@ public:
     KM4FError Open();
 
 private:
-    KM4FError ParseHeaderList(const KM4FBoxHeader& list);
-    KM4FError ParseStreamList(const KM4FBoxHeader& list, uint32_t slot, bool& keep);
+    KM4FError ParseAviHeaderList(const KM4FBoxHeader& list);
+    KM4FError ParseAviStreamList(const KM4FBoxHeader& list, uint32_t slot, bool& keep);
     KM4FError CreateAviTrack(KM4FAviStream& stream, uint32_t slot);
-    KM4FError ReadIdx1(const KM4FBoxHeader& chunk, uint64_t moviStart);
-    void CheckIdx1Base(const KM4FAviStream& stream, uint32_t slot, uint64_t moviStart);
+    KM4FError ReadAviIdx1(const KM4FBoxHeader& chunk, uint64_t moviStart);
+    void CheckAviIdx1Base(const KM4FAviStream& stream, uint32_t slot, uint64_t moviStart);
     KM4FError ReadOpenDmlIndex(KM4FAviStream& stream, const KM4FBoxHeader& chunk, unsigned depth);
-    KM4FError ScanMovi();
-    KM4FError AddChunkSample(const KM4FBoxHeader& chunk);
+    KM4FError ScanAviMovi();
+    KM4FError AddAviChunkSample(const KM4FBoxHeader& chunk);
     KM4FError AddSample(KM4FAviStream& stream, uint64_t offset, uint32_t size, bool isKey);
-    void FixAudioDurations();
+    void FixAviAudioDurations();
 
     KM4FError ReadPayload(const KM4FBoxHeader& chunk, uint64_t length, std::vector<uint8_t>& bytes);
     KM4FAviStream* StreamOf(uint32_t chunkType, uint32_t* slot = nullptr);
@@ -163,11 +187,11 @@ KM4FError AviReader::Open()
     for (KM4FBoxHeader chunk; chunks.Next(chunk);)
     {
         if (chunk.type == FourCC("hdrl"))
-            KM4F_TRY(ParseHeaderList(chunk));
+            KM4F_TRY(ParseAviHeaderList(chunk));
         else if (chunk.type == FourCC("movi"))
             moviStart = chunk.start;
         else if (chunk.type == FourCC("idx1") && !IsScan() && !m_options.noIndex)
-            KM4F_TRY(ReadIdx1(chunk, moviStart));
+            KM4F_TRY(ReadAviIdx1(chunk, moviStart));
     }
     KM4FRoot& root = *m_movie.root;
     if (!root.moov->mvhd)
@@ -175,14 +199,14 @@ KM4FError AviReader::Open()
     if (!IsScan())
     {
         if (m_options.noIndex)
-            KM4F_TRY(ScanMovi());
+            KM4F_TRY(ScanAviMovi());
         if (std::ranges::none_of(root.moov->tracks, [](const auto& track) { return SampleCount(track.get()) != 0; }))
             return KM4F_NoIndex;
     }
     KM4F_TRY(ComputeDurations(m_movie, root));
     if (!IsScan())
     {
-        FixAudioDurations();
+        FixAviAudioDurations();
         ComputeBitrates(m_movie, root);
     }
     SetNextTrackId(m_movie, root);
@@ -191,7 +215,7 @@ KM4FError AviReader::Open()
     return KM4F_Ok;
 }
 
-KM4FError AviReader::ParseHeaderList(const KM4FBoxHeader& list)
+KM4FError AviReader::ParseAviHeaderList(const KM4FBoxHeader& list)
 {
     uint32_t slot = 0;
     ChunkWalker chunks(m_movie, list.end);
@@ -201,11 +225,7 @@ KM4FError AviReader::ParseHeaderList(const KM4FBoxHeader& list)
         {
             std::vector<uint8_t> bytes;
             KM4F_TRY(ReadPayload(chunk, std::min<uint64_t>(chunk.size - 8, 56), bytes));
-            KM4FLittleEndian fields(bytes);
-            for (uint32_t* field : {&m_header.microSecPerFrame, &m_header.maxBytesPerSec, &m_header.paddingGranularity,
-                                    &m_header.flags, &m_header.totalFrames, &m_header.initialFrames, &m_header.streams,
-                                    &m_header.suggestedBufferSize, &m_header.width, &m_header.height})
-                *field = fields.U32();
+            ReadAviMainHeader(bytes, m_header);
             KM4F_TRY(CreateChildBox(m_movie, nullptr, KM4FMoovChildren, KM4FBox_mvhd));
         }
         else if (chunk.type == FourCC("strl"))
@@ -214,7 +234,7 @@ KM4FError AviReader::ParseHeaderList(const KM4FBoxHeader& list)
                 return KM4F_Malformed;
             m_streams[slot] = std::make_unique<KM4FAviStream>();
             bool keep = false;
-            KM4F_TRY(ParseStreamList(chunk, slot, keep));
+            KM4F_TRY(ParseAviStreamList(chunk, slot, keep));
             if (!keep)
                 m_streams[slot].reset();
             ++slot;
@@ -223,7 +243,7 @@ KM4FError AviReader::ParseHeaderList(const KM4FBoxHeader& list)
     return KM4F_Ok;
 }
 
-KM4FError AviReader::ParseStreamList(const KM4FBoxHeader& list, uint32_t slot, bool& keep)
+KM4FError AviReader::ParseAviStreamList(const KM4FBoxHeader& list, uint32_t slot, bool& keep)
 {
     KM4FAviStream& stream = *m_streams[slot];
     bool hasIndex = false;
@@ -234,17 +254,7 @@ KM4FError AviReader::ParseStreamList(const KM4FBoxHeader& list, uint32_t slot, b
         if (chunk.type == FourCC("strh"))
         {
             KM4F_TRY(ReadPayload(chunk, std::min<uint64_t>(chunk.size - 8, 56), bytes));
-            KM4FLittleEndian fields(bytes);
-            stream.type = fields.Code();
-            stream.handler = fields.Code();
-            stream.flags = fields.U32();
-            fields.Skip(8); // priority, language, initial frames
-            stream.scale = fields.U32();
-            stream.rate = fields.U32();
-            stream.start = fields.U32();
-            stream.length = fields.U32();
-            fields.Skip(8); // buffer size, quality
-            stream.sampleSize = stream.type == FourCC("vids") ? 0 : fields.U32();
+            ReadAviStreamHeader(bytes, stream);
         }
         else if (chunk.type == FourCC("strf"))
         {
@@ -252,11 +262,11 @@ KM4FError AviReader::ParseStreamList(const KM4FBoxHeader& list, uint32_t slot, b
             KM4FLittleEndian fields(stream.privateBytes);
             if (stream.type == FourCC("vids"))
             {
-                stream.bitmap = fields.Bitmap();
+                stream.bitmap = fields.ReadBitmapInfoHeader();
                 stream.keyFrameProbe = FindAviKeyFrameProbe(stream.bitmap.compression);
             }
             else if (stream.type == FourCC("auds"))
-                stream.wave = fields.Wave();
+                stream.wave = fields.ReadWaveFormatEx();
             else if (stream.type != FourCC("iavs"))
                 return KM4F_Ok;
         }
@@ -337,7 +347,7 @@ KM4FError AviReader::AddSample(KM4FAviStream& stream, uint64_t offset, uint32_t 
     return KM4F_Ok;
 }
 
-KM4FError AviReader::ReadIdx1(const KM4FBoxHeader& chunk, uint64_t moviStart)
+KM4FError AviReader::ReadAviIdx1(const KM4FBoxHeader& chunk, uint64_t moviStart)
 {
     std::vector<uint8_t> bytes;
     const uint64_t position = Tell(&m_movie);
@@ -371,12 +381,12 @@ KM4FError AviReader::ReadIdx1(const KM4FBoxHeader& chunk, uint64_t moviStart)
             KM4F_TRY(AddSample(*stream, offset + base, length, flags & kIndexKeyFrame));
     }
     if (first && firstOffset >= moviStart + 8)
-        CheckIdx1Base(*first, firstSlot, moviStart);
+        CheckAviIdx1Base(*first, firstSlot, moviStart);
     return KM4F_Ok;
 }
 
 // Offsets count from the list of chunks or from the start of the file; the header of the first chunk tells.
-void AviReader::CheckIdx1Base(const KM4FAviStream& stream, uint32_t slot, uint64_t moviStart)
+void AviReader::CheckAviIdx1Base(const KM4FAviStream& stream, uint32_t slot, uint64_t moviStart)
 {
     const KM4FSampleTable& table = *SampleTable(stream.track);
     if (table.stco->entries.empty())
@@ -440,7 +450,7 @@ KM4FError AviReader::ReadOpenDmlIndex(KM4FAviStream& stream, const KM4FBoxHeader
     return KM4F_Ok;
 }
 
-KM4FError AviReader::ScanMovi()
+KM4FError AviReader::ScanAviMovi()
 {
     KM4F_TRY(Seek(&m_movie, 0));
     const uint64_t fileSize = m_movie.fileSize;
@@ -465,13 +475,13 @@ KM4FError AviReader::ScanMovi()
                     return KM4F_Refused;
                 if (chunk.type != FourCC("rec "))
                 {
-                    if (AddChunkSample(chunk))
+                    if (AddAviChunkSample(chunk))
                         return KM4F_Ok;
                     continue;
                 }
                 ChunkWalker grouped(m_movie, chunk.end);
                 for (KM4FBoxHeader inner; grouped.Next(inner);)
-                    if (AddChunkSample(inner))
+                    if (AddAviChunkSample(inner))
                         return KM4F_Ok;
             }
         }
@@ -479,7 +489,7 @@ KM4FError AviReader::ScanMovi()
     return KM4F_Ok;
 }
 
-KM4FError AviReader::AddChunkSample(const KM4FBoxHeader& chunk)
+KM4FError AviReader::AddAviChunkSample(const KM4FBoxHeader& chunk)
 {
     if (chunk.end > m_movie.fileSize)
         return KM4F_End;
@@ -498,7 +508,7 @@ KM4FError AviReader::AddChunkSample(const KM4FBoxHeader& chunk)
 }
 
 // Headers of audio streams often tell too short a length; the indexed bytes, or the longest stream, know better.
-void AviReader::FixAudioDurations()
+void AviReader::FixAviAudioDurations()
 {
     uint64_t longest = 0;
     for (const auto& stream : m_streams)

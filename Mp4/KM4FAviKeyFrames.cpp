@@ -101,28 +101,11 @@ int ProbeIndeo5(Data data, uint32_t)
     return !data.empty() && (data[0] & 0x1F) == 0x1F && data[0] & 0xE0;
 }
 
-class PictureHeader
-{
-public:
-    explicit PictureHeader(Data data)
-    {
-        BitReaderInit(&m_reader, data.data(), static_cast<uint32_t>(std::min<size_t>(data.size(), 9)), false);
-    }
-    uint32_t Bits(uint32_t count)
-    {
-        uint32_t value = 0;
-        return ReadBits(&m_reader, count, &value) ? 0 : value;
-    }
-
-private:
-    KM4FBitReader m_reader;
-};
-
 int ProbeH263(Data data, uint32_t)
 {
     if (data.size() < 6)
         return 0;
-    PictureHeader header(data);
+    KM4FHeaderBits header(data.data(), static_cast<uint32_t>(std::min<size_t>(data.size(), 9)), false);
     if (header.Bits(22) != 0x20)
         return 0;
     header.Bits(13);
@@ -146,7 +129,7 @@ int ProbeIntelH263(Data data, uint32_t)
         return 1;
     if (data.size() < 8)
         return 0;
-    PictureHeader header(data.first(5));
+    KM4FHeaderBits header(data.data(), 5, false);
     header.Bits(32); // 22 + 8 bits, and two of the next five
     header.Bits(3);
     const uint32_t format = header.Bits(3);

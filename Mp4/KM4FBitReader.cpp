@@ -17,46 +17,7 @@ constexpr Ratio kAvcAspects[] = {{1, 1},   {1, 1},   {12, 11}, {10, 11}, {16, 11
                                  {20, 11}, {32, 11}, {80, 33}, {18, 11}, {15, 11}, {64, 33}, {160, 99}};
 constexpr Ratio kMpeg4Aspects[] = {{1, 1}, {1, 1}, {12, 11}, {10, 11}, {16, 11}, {40, 33}};
 
-// Reads a header field by field; the first failure makes the rest read as 0 and stays.
-class HeaderBits
-{
-public:
-    HeaderBits(const uint8_t* data, uint32_t size, bool emulationPrevention)
-    {
-        BitReaderInit(&m_reader, data, size, emulationPrevention);
-    }
-
-    KM4FError Result() const { return m_result; }
-
-    uint32_t Bits(uint32_t count)
-    {
-        uint32_t value = 0;
-        if (!m_result)
-            m_result = ReadBits(&m_reader, count, &value);
-        return m_result ? 0 : value;
-    }
-    bool Flag() { return Bits(1) != 0; }
-    uint32_t Ue()
-    {
-        uint32_t value = 0;
-        if (!m_result)
-            m_result = ReadUe(&m_reader, &value);
-        return m_result ? 0 : value;
-    }
-    int32_t Se()
-    {
-        int32_t value = 0;
-        if (!m_result)
-            m_result = ReadSe(&m_reader, &value);
-        return m_result ? 0 : value;
-    }
-
-private:
-    KM4FBitReader m_reader;
-    KM4FError m_result = KM4F_Ok;
-};
-
-void SkipScalingList(HeaderBits& bits, unsigned entries)
+void SkipScalingList(KM4FHeaderBits& bits, unsigned entries)
 {
     int64_t last = 8;
     int64_t next = 8;
@@ -168,7 +129,7 @@ KM4FError ParseAvcSps(KM4FAvcSpsInfo* info, const uint8_t* data, uint32_t size)
     info->profile = data[0];
     info->constraints = data[1];
     info->level = data[2];
-    HeaderBits bits(data + 3, size - 3, true);
+    KM4FHeaderBits bits(data + 3, size - 3, true);
     bits.Ue(); // seq_parameter_set_id
     if (info->profile == 100 || info->profile == 110 || info->profile == 122 || info->profile == 144)
     {
@@ -233,7 +194,7 @@ KM4FError ParseAvcPpsEntropyFlag(uint8_t* flag, const uint8_t* data, uint32_t si
 {
     if (!flag || !data)
         return KM4F_BadArgument;
-    HeaderBits bits(data, size, true);
+    KM4FHeaderBits bits(data, size, true);
     bits.Ue();
     bits.Ue();
     const bool entropy = bits.Flag();
@@ -260,7 +221,7 @@ KM4FError ParseMpeg4VisualHeader(KM4FMpeg4VisualInfo* info, const uint8_t* data,
         }
         else if (code >= 0x20 && code <= 0x2F)
         {
-            HeaderBits bits(data + at + 4, size - at - 4, false);
+            KM4FHeaderBits bits(data + at + 4, size - at - 4, false);
             bits.Flag(); // random_accessible_vol
             const uint32_t objectType = bits.Bits(8);
             if (!bits.Result())

@@ -21,6 +21,45 @@ KM4FError SkipBits(KM4FBitReader* reader, uint32_t count);
 KM4FError ReadUe(KM4FBitReader* reader, uint32_t* value);
 KM4FError ReadSe(KM4FBitReader* reader, int32_t* value);
 
+// Reads a header field by field; the first failure makes the rest read as 0 and stays.
+class KM4FHeaderBits
+{
+public:
+    KM4FHeaderBits(const uint8_t* data, uint32_t size, bool emulationPrevention)
+    {
+        BitReaderInit(&m_reader, data, size, emulationPrevention);
+    }
+
+    KM4FError Result() const { return m_result; }
+
+    uint32_t Bits(uint32_t count)
+    {
+        uint32_t value = 0;
+        if (!m_result)
+            m_result = ReadBits(&m_reader, count, &value);
+        return m_result ? 0 : value;
+    }
+    bool Flag() { return Bits(1) != 0; }
+    uint32_t Ue()
+    {
+        uint32_t value = 0;
+        if (!m_result)
+            m_result = ReadUe(&m_reader, &value);
+        return m_result ? 0 : value;
+    }
+    int32_t Se()
+    {
+        int32_t value = 0;
+        if (!m_result)
+            m_result = ReadSe(&m_reader, &value);
+        return m_result ? 0 : value;
+    }
+
+private:
+    KM4FBitReader m_reader;
+    KM4FError m_result = KM4F_Ok;
+};
+
 struct KM4FAvcSpsInfo
 {
     uint8_t profile = 0;

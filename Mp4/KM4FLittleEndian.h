@@ -31,7 +31,7 @@ public:
         return static_cast<uint32_t>(LoadBE(bytes, 4));
     }
 
-    KM4FBitmapInfo Bitmap()
+    KM4FBitmapInfo ReadBitmapInfoHeader()
     {
         KM4FBitmapInfo info;
         info.size = U32();
@@ -49,7 +49,7 @@ public:
         info.colorsImportant = U32();
         return info;
     }
-    KM4FWaveFormat Wave()
+    KM4FWaveFormat ReadWaveFormatEx()
     {
         KM4FWaveFormat wave;
         wave.formatTag = U16();

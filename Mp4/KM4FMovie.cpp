@@ -31,7 +31,7 @@ void AddFreeRegion(KM4FMovie& movie, uint64_t start)
 
 // ---- the "moov" box
 
-KM4FError ParseTrak(KM4FMovie& movie, const KM4FBoxHeader& header, KM4FTrack*)
+KM4FError ParseTrakBox(KM4FMovie& movie, const KM4FBoxHeader& header, KM4FTrack*)
 {
     if (header.type != FourCC("trak"))
         return KM4F_Ok;
@@ -410,7 +410,7 @@ KM4FError ParseMoov(KM4FMovie& movie, const KM4FBoxHeader& header)
     const bool inMemory = movie.work.read == KM4FMemoryCallbacks.read;
     if (inMemory || movie.mode != KM4FOpenRead || movie.noBuffer || !hasChild || first.type == FourCC("cmov") ||
         header.size > UINT32_MAX)
-        return ParseChildren(movie, header, nullptr, KM4FMoovChildren, ParseTrak);
+        return ParseChildren(movie, header, nullptr, KM4FMoovChildren, ParseTrakBox);
 
     // One large read instead of thousands of small ones.
     const auto size = static_cast<uint32_t>(header.size);
@@ -422,7 +422,7 @@ KM4FError ParseMoov(KM4FMovie& movie, const KM4FBoxHeader& header)
     KM4FBoxHeader inBuffer;
     KM4F_TRY(ReadBoxHeader(&movie, &inBuffer));
     inBuffer.end = size;
-    return ParseChildren(movie, inBuffer, nullptr, KM4FMoovChildren, ParseTrak);
+    return ParseChildren(movie, inBuffer, nullptr, KM4FMoovChildren, ParseTrakBox);
 }
 
 KM4FError KM4F_Open(KM4FMovie** out, const KM4FOpenParams* params, uint32_t mode)

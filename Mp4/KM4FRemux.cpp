@@ -39,15 +39,10 @@ int64_t RescaleSigned(int64_t value, uint64_t from, uint64_t to)
 
 KM4FAc3Config Ac3FromSyncframe(std::span<const uint8_t> frame)
 {
-    KM4FBitReader reader;
-    BitReaderInit(&reader, frame.data(), static_cast<uint32_t>(std::min<size_t>(frame.size(), 8)), false);
-    const auto bits = [&reader](uint32_t count) {
-        uint32_t value = 0;
-        ReadBits(&reader, count, &value);
-        return static_cast<uint8_t>(value);
-    };
+    KM4FHeaderBits header(frame.data(), static_cast<uint32_t>(std::min<size_t>(frame.size(), 8)), false);
+    const auto bits = [&header](uint32_t count) { return static_cast<uint8_t>(header.Bits(count)); };
     KM4FAc3Config config;
-    SkipBits(&reader, 32); // syncword, crc1
+    header.Bits(32); // syncword, crc1
     config.fscod = bits(2);
     config.bitRateCode = bits(6) / 2;
     config.bsid = bits(5);
