@@ -165,11 +165,9 @@ KM4FAviStream* AviReader::StreamOf(uint32_t chunkType, uint32_t* slot)
     const int number = high * 16 + low;
     if (high < 0 || low < 0 || number >= static_cast<int>(kMaxStreams) || !m_streams[number])
         return nullptr;
-    KM4FAviStream* stream = m_streams[number].get();
-    const uint32_t kind = HandlerKind(stream->track);
     if (slot)
         *slot = static_cast<uint32_t>(number);
-    return kind == KM4FHandlerVideo || kind == KM4FHandlerSound ? stream : nullptr;
+    return m_streams[number].get();
 }
 
 KM4FError AviReader::Open()
@@ -368,7 +366,7 @@ KM4FError AviReader::ReadAviIdx1(const KM4FBoxHeader& chunk, uint64_t moviStart)
         const uint32_t length = entries.U32();
         uint32_t slot = 0;
         KM4FAviStream* stream = StreamOf(type, &slot);
-        if (!stream)
+        if (!stream || HandlerKind(stream->track) == KM4FHandlerInterleaved)
             continue;
         stream->indexedBytes += length;
         if (!first)

@@ -107,6 +107,22 @@ TEST(Mp4Avi, WithoutAnIndexTheMediaIsWalked)
     EXPECT_EQ(KM4F_Open(&stopped, &params, KM4FOpenRead), KM4F_Refused);
 }
 
+TEST(Mp4Avi, TheWalkFindsPictureAndSoundInOneStream)
+{
+    const std::string header =
+        List("hdrl", Chunk("avih", Little(0, 56)) + List("strl", StreamHeader("iavs", 1, 25, 2) + Chunk("strf", "dv")));
+    MemoryFiles files;
+    files["movie"] = Riff(header + List("movi", Chunk("00__", "one") + Chunk("00__", "two")));
+    KM4FOpenParams params = files.Params("movie");
+    params.avi.noIndex = 1;
+    KM4FMovie* movie = nullptr;
+    ASSERT_EQ(KM4F_Open(&movie, &params, KM4FOpenRead), KM4F_Ok);
+    const MoviePtr owner(movie);
+    const auto samples = ReadAll(movie, 1);
+    ASSERT_EQ(samples.size(), 2u);
+    EXPECT_EQ(samples[1].data, "two");
+}
+
 TEST(Mp4Avi, ADurationForSoundFromItsBytes)
 {
     struct Case
