@@ -204,6 +204,26 @@ const CopiedCodec* FindCodec(const KM4FTrackInfo& info, const CopiedCodec* first
     return nullptr;
 }
 
+std::span<const uint8_t> DecoderSetup(const KM4FTrack* track, uint32_t entryIndex)
+{
+    if (const KM4FVisualSampleEntry* entry = VisualEntry(track, entryIndex); entry && entry->avcC)
+        return entry->avcC->parameterSets;
+    if (const KM4FEsDescriptor* descriptor = GetEntryEsDescriptor(track, entryIndex))
+        return descriptor->decoderInfo;
+    return {};
+}
+
+// A part has the first sample description only; samples that need another could not be decoded from it.
+bool NeedsSeveralDescriptions(const KM4FTrack* track)
+{
+    const KM4FSampleToChunkTable* stsc = SampleTable(track)->stsc.get();
+    return stsc && std::ranges::any_of(stsc->entries, [track](const KM4FChunkRun& run) {
+               const uint32_t index = run.sampleDescriptionIndex - 1;
+               return index && AnyEntry(track, index) &&
+                      !std::ranges::equal(DecoderSetup(track, index), DecoderSetup(track, 0));
+           });
+}
+
 // ---- the split
 
 // The next sample of a track, in its tables.
@@ -416,6 +436,8 @@ KM4FError KM4FRemuxContext::AddSourceTrack(const KM4FTrackInfo& info)
     track.tables = SampleTable(info.track);
     if (!track.codec || !track.tables->stts || !track.tables->stsz || !info.timescale)
         return KM4F_Missing;
+    if (NeedsSeveralDescriptions(info.track))
+        return KM4F_Unsupported;
     const uint64_t bytes = TotalSampleSize(info.track);
     if (bytes > m_source->fileSize)
         return KM4F_Malformed; // samples on top of each other: a small file would fill the disk
@@ -762,6 +784,8 @@ KM4FError KM4FRemuxContext::AddPartTrack(KM4FRemuxTrack& track)
     track.hasPartSamples = false;
     if (!track.partTrack)
         return KM4F_Missing;
+    if (params.codecId == KM4FCodecPcm && info.codecWords[1] == 8)
+        AudioEntry(track.partTrack)->sampleSize = 8;
     // The picture keeps its place, size and rotation.
     KM4FTrackHeader& header = *track.partTrack->tkhd;
     header.matrix = source->tkhd->matrix;

@@ -601,7 +601,10 @@ KM4FError ExpandPcmSampleTables(KM4FMovie& movie, KM4FTrack* track)
         if (format == std::end(kPcmFormats))
             return KM4F_Ok;
         frames = format->frames;
-        bytes = uint64_t{format->bytesPerChannel} * entry->channelCount;
+        // These two codes stand for 8 bits as well as for 16.
+        const bool isNarrow =
+            entry->sampleSize == 8 && (entry->fourcc == FourCC("twos") || entry->fourcc == FourCC("sowt"));
+        bytes = (isNarrow ? 1 : uint64_t{format->bytesPerChannel}) * entry->channelCount;
     }
 
     const std::vector<KM4FChunkRun> runs = std::move(table->stsc->entries);

@@ -342,6 +342,48 @@ TEST(Mp4Split, EveryCodec)
     }
 }
 
+TEST(Mp4Split, SoundOfEightBitsStaysSo)
+{
+    Split split;
+    KM4FTrackParams params;
+    params.codecId = KM4FCodecPcm;
+    params.sampleRate = params.timescale = 8000;
+    params.channelCount = 1;
+    MoviePtr movie = CreateMovie(NewMovieParams(split, "source"));
+    const uint32_t id = KM4F_AddTrack(movie.get(), &params);
+    AudioEntry(KM4F_FindTrack(movie->root.get(), id))->sampleSize = 8;
+    for (unsigned second = 0; second < 2; ++second)
+        ASSERT_EQ(Write(movie, id, std::string(8000, static_cast<char>('a' + second)), second * 8000, 8000), KM4F_Ok);
+    movie.reset();
+
+    split.limits = {1000};
+    ASSERT_EQ(split.Run("source"), KM4F_Ok);
+    ASSERT_EQ(split.parts.size(), 2u);
+    const MoviePtr part = OpenMovie(split, "part1");
+    ASSERT_TRUE(part);
+    EXPECT_EQ(AudioEntry(KM4F_FindTrack(part->root.get(), id))->sampleSize, 8);
+    EXPECT_EQ(ReadAll(part.get(), id).at(0).data, std::string(8000, 'b'));
+}
+
+TEST(Mp4Split, RefusesATrackThatChangesItsDecoderSetup)
+{
+    for (const auto& [second, expected] : {std::pair{kAacConfig, KM4F_Ok}, {FromHex("1188"), KM4F_Unsupported}})
+    {
+        Split split;
+        WriteClip(split, "source", 2);
+        ChangeEdits(split, [&second](KM4FTrack*, KM4FTrack* audio) {
+            PrepareSampleDescriptions(audio, KM4FHandlerSound);
+            AudioEntry(audio, 1)->fourcc = FourCC("mp4a");
+            AddAudioEntryConfig(nullptr, audio, 1, KM4FConfig_esds);
+            SetDecoderSpecificInfo(nullptr, audio, 1, Bytes(second), static_cast<uint32_t>(second.size()));
+            SampleTable(audio)->stsc->entries.back().sampleDescriptionIndex = 2;
+        });
+        split.limits = {1100};
+        EXPECT_EQ(split.Run("source"), expected);
+        EXPECT_EQ(split.parts.empty(), expected != KM4F_Ok);
+    }
+}
+
 TEST(Mp4Split, SubpicturesWaitForTheirTime)
 {
     Split split;
