@@ -6,6 +6,7 @@
 #include "Runtime/ForwardingStream.h"
 #include "Runtime/Streams.h"
 
+#include <algorithm>
 #include <atomic>
 #include <ctime>
 
