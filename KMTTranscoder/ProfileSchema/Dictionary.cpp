@@ -2,6 +2,8 @@
 
 #include "Interfaces/KMTProfileValues.h"
 
+#include <wmsdk.h>
+
 #include <algorithm>
 #include <span>
 #include <string_view>
@@ -182,32 +184,29 @@ constexpr Entry<KD_VideoType> Names<KD_VideoType>[] = {
     {L"hevc", KD_Video_HEVC},
 };
 
-constexpr GUID WmaVoice = "{0000000A-0000-0010-8000-00AA00389B71}"_guid;
-constexpr GUID WmaStandard = "{00000161-0000-0010-8000-00AA00389B71}"_guid;
-constexpr GUID WmaProfessional = "{00000162-0000-0010-8000-00AA00389B71}"_guid;
 template <>
 constexpr Entry<GUID> Names<GUID>[] = {
     {L"auto", GUID_NULL}, // the codec is left to choose
-    {L"L1", WmaStandard},
-    {L"L2", WmaStandard},
-    {L"L3", WmaStandard},
-    {L"L", WmaStandard},
-    {L"S3", WmaVoice},
-    {L"S2", WmaVoice},
-    {L"M1", WmaProfessional},
-    {L"M2", WmaProfessional},
-    {L"M", WmaProfessional},
+    {L"L1", WMMEDIASUBTYPE_WMAudioV9},
+    {L"L2", WMMEDIASUBTYPE_WMAudioV9},
+    {L"L3", WMMEDIASUBTYPE_WMAudioV9},
+    {L"L", WMMEDIASUBTYPE_WMAudioV9},
+    {L"S3", WMMEDIASUBTYPE_WMAudioVoice},
+    {L"S2", WMMEDIASUBTYPE_WMAudioVoice},
+    {L"M1", WMMEDIASUBTYPE_WMAudioProfessional},
+    {L"M2", WMMEDIASUBTYPE_WMAudioProfessional},
+    {L"M", WMMEDIASUBTYPE_WMAudioProfessional},
     {KMTDevAudioCT::Auto, GUID_NULL},
-    {KMTDevAudioCT::CodecL1, WmaStandard},
-    {KMTDevAudioCT::CodecL2, WmaStandard},
-    {KMTDevAudioCT::CodecL3, WmaStandard},
-    {KMTDevAudioCT::CodecL, WmaStandard},
-    {KMTDevAudioCT::VoiceCodecS1, WmaVoice},
-    {KMTDevAudioCT::VoiceCodecS2, WmaVoice},
-    {KMTDevAudioCT::ProfessionalCodecM1, WmaProfessional},
-    {KMTDevAudioCT::ProfessionalCodecM2, WmaProfessional},
-    {KMTDevAudioCT::ProfessionalCodecM3, WmaProfessional},
-    {KMTDevAudioCT::ProfessionalCodecM, WmaProfessional},
+    {KMTDevAudioCT::CodecL1, WMMEDIASUBTYPE_WMAudioV9},
+    {KMTDevAudioCT::CodecL2, WMMEDIASUBTYPE_WMAudioV9},
+    {KMTDevAudioCT::CodecL3, WMMEDIASUBTYPE_WMAudioV9},
+    {KMTDevAudioCT::CodecL, WMMEDIASUBTYPE_WMAudioV9},
+    {KMTDevAudioCT::VoiceCodecS1, WMMEDIASUBTYPE_WMAudioVoice},
+    {KMTDevAudioCT::VoiceCodecS2, WMMEDIASUBTYPE_WMAudioVoice},
+    {KMTDevAudioCT::ProfessionalCodecM1, WMMEDIASUBTYPE_WMAudioProfessional},
+    {KMTDevAudioCT::ProfessionalCodecM2, WMMEDIASUBTYPE_WMAudioProfessional},
+    {KMTDevAudioCT::ProfessionalCodecM3, WMMEDIASUBTYPE_WMAudioProfessional},
+    {KMTDevAudioCT::ProfessionalCodecM, WMMEDIASUBTYPE_WMAudioProfessional},
 };
 
 // Answers for names that are not in the table; empty: the name that sorts first.

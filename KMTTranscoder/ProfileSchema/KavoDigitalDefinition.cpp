@@ -44,7 +44,7 @@ constexpr struct
     {Video::PsychoVisualMacroBlock, &KDVideoConstraints::psychoVisualMacroBlock},
 };
 
-PropertyDescriptions DescribeProperties(KDProfiles& profiles)
+PropertyDescriptions DefineProperties(KDProfiles& profiles)
 {
     std::set<GUID> ids;
     profiles.GetProfileIds(ids);
@@ -177,7 +177,7 @@ void AddAudioRules(RuleList& rules, const RuleEntry& profileType, IKDProfile* pP
     }
 }
 
-RuleList DescribeRules(KDProfiles& profiles)
+RuleList DefineRules(KDProfiles& profiles)
 {
     RuleList rules;
     for (int i = 0; i < profiles.GetCount(); ++i)
@@ -204,7 +204,7 @@ RuleList DescribeRules(KDProfiles& profiles)
 // As many as the encoder profile takes that the general section names.
 LONG GetMaxStreamCount(const ProfileBase& schema, StreamKind kind)
 {
-    const PropertyValue* type = schema.FindValue({StreamKind_General, 0, General::KDProfileType});
+    const PropertyValue* type = schema.FindProperty({StreamKind_General, 0, General::KDProfileType});
     const std::wstring* text = type ? std::get_if<std::wstring>(type) : nullptr;
     GUID id;
     if (!text || FAILED(CLSIDFromString(text->c_str(), &id)))
@@ -226,8 +226,8 @@ ProfileDefinitionPtr ProfileKavoDigital()
     if (!definition)
         definition = std::make_shared<const ProfileDefinition>(
             ProfileDefinition{.defaultStreams = {StreamKind_General, StreamKind_Video, StreamKind_Audio},
-                              .descriptions = DescribeProperties(profiles),
-                              .rules = DescribeRules(profiles),
+                              .descriptions = DefineProperties(profiles),
+                              .rules = DefineRules(profiles),
                               .getMaxStreamCount = GetMaxStreamCount});
     return definition;
 }

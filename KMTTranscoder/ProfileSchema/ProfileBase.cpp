@@ -73,7 +73,7 @@ const ProfileBase::Stream* ProfileBase::FindStream(StreamKind kind, LONG index) 
     return index >= 0 && index < GetStreamCount(kind) ? &m_streams.at(kind)[index] : nullptr;
 }
 
-const PropertyValue* ProfileBase::FindValue(const PropertyKey& key) const
+const PropertyValue* ProfileBase::FindProperty(const PropertyKey& key) const
 {
     const Stream* stream = FindStream(key.kind, key.streamIndex);
     if (!stream)
@@ -82,9 +82,9 @@ const PropertyValue* ProfileBase::FindValue(const PropertyKey& key) const
     return value == stream->end() ? nullptr : &value->second;
 }
 
-PropertyValue* ProfileBase::FindValueToChange(const PropertyKey& key)
+PropertyValue* ProfileBase::FindPropertyToChange(const PropertyKey& key)
 {
-    return const_cast<PropertyValue*>(FindValue(key));
+    return const_cast<PropertyValue*>(FindProperty(key));
 }
 
 // ----------------------------------------------------------------------------------------------------------- rules
@@ -94,12 +94,12 @@ const ProfilePropertyRestriction* ProfileBase::GetPropertyDescription(std::wstri
     return description == m_definition->descriptions.end() ? nullptr : &description->second;
 }
 
-// The properties before this one in the rules. They belong to the same audio stream, to the video or to the general
-// section.
-std::vector<PropertyKey> ProfileBase::FindConditions(const PropertyKey& key) const
+// The conditions of a property: those before it in the rules. They belong to the same audio stream, to the video or to
+// the general section.
+std::vector<PropertyKey> ProfileBase::FindRulesForProperty(const PropertyKey& key) const
 {
     const auto rule = std::ranges::find_if(m_definition->rules, [&key](const Rule& candidate) {
-        return candidate.size() >= 2 && FindRestriction(candidate, key.name);
+        return candidate.size() >= 2 && RuleRestrictionFor(candidate, key.name);
     });
     std::vector<PropertyKey> conditions;
     if (rule == m_definition->rules.end())
@@ -112,8 +112,8 @@ std::vector<PropertyKey> ProfileBase::FindConditions(const PropertyKey& key) con
     return conditions;
 }
 
-// The properties right after this one in any rule.
-std::set<PropertyKey> ProfileBase::FindDependents(const PropertyKey& key) const
+// The dependents of a property: those right after it in any rule.
+std::set<PropertyKey> ProfileBase::EvaluateRules(const PropertyKey& key) const
 {
     std::set<PropertyKey> dependents;
     for (const Rule& rule : m_definition->rules)
@@ -131,7 +131,7 @@ PropertyValues ProfileBase::GetValues(const std::vector<PropertyKey>& keys) cons
 {
     PropertyValues values;
     for (const PropertyKey& key : keys)
-        if (const PropertyValue* value = FindValue(key))
+        if (const PropertyValue* value = FindProperty(key))
             values.emplace(key.name, *value);
     return values;
 }
@@ -141,7 +141,7 @@ std::optional<ProfilePropertyRestriction> ProfileBase::GetAllowedValues(const Pr
     if (const auto installed = m_definition->installedValues.find(key.name);
         installed != m_definition->installedValues.end())
         return installed->second();
-    const std::vector<PropertyKey> conditions = FindConditions(key);
+    const std::vector<PropertyKey> conditions = FindRulesForProperty(key);
     if (!conditions.empty())
         return CollectAllowedValues(m_definition->rules, key.name, GetValues(conditions));
     const ProfilePropertyRestriction* description = GetPropertyDescription(key.name);
@@ -151,15 +151,15 @@ std::optional<ProfilePropertyRestriction> ProfileBase::GetAllowedValues(const Pr
 // Gives the dependents of a property, and theirs, values that fit.
 bool ProfileBase::PropagateRules(const PropertyKey& key)
 {
-    const std::set<PropertyKey> dependents = FindDependents(key);
+    const std::set<PropertyKey> dependents = EvaluateRules(key);
     if (dependents.empty())
         return true;
-    std::vector<PropertyKey> conditions = FindConditions(key);
+    std::vector<PropertyKey> conditions = FindRulesForProperty(key);
     conditions.push_back(key);
     const PropertyValues conditionValues = GetValues(conditions);
     for (const PropertyKey& dependent : dependents)
     {
-        PropertyValue* value = FindValueToChange(dependent);
+        PropertyValue* value = FindPropertyToChange(dependent);
         if (!value)
             continue;
         const auto allowed = CollectAllowedValues(m_definition->rules, dependent.name, conditionValues);
@@ -177,21 +177,20 @@ bool ProfileBase::PropagateRules(const PropertyKey& key)
 // keeps the longest leading run of the conditions; the others get its defaults.
 bool ProfileBase::AdjustConditions(const PropertyKey& key, const std::vector<PropertyKey>& conditions)
 {
-    const PropertyValue& value = *FindValue(key);
+    const PropertyValue& value = *FindProperty(key);
     const Rule* best = nullptr;
     size_t bestMismatch = 0;
     for (const Rule& rule : m_definition->rules)
     {
-        const ProfilePropertyRestriction* restriction = FindRestriction(rule, key.name);
-        if (!restriction || !restriction->Accepts(value))
+        if (!RuleAccepts(rule, key.name, value))
             continue;
         size_t mismatch = 0; // counted from 1
         bool complete = true;
         for (size_t i = 0; i < conditions.size() && complete; ++i)
         {
-            const ProfilePropertyRestriction* condition = FindRestriction(rule, conditions[i].name);
+            const ProfilePropertyRestriction* condition = RuleRestrictionFor(rule, conditions[i].name);
             complete = condition != nullptr;
-            if (complete && mismatch == 0 && !condition->Accepts(*FindValue(conditions[i])))
+            if (complete && mismatch == 0 && !condition->Accepts(*FindProperty(conditions[i])))
                 mismatch = i + 1;
         }
         if (complete && mismatch > bestMismatch)
@@ -204,8 +203,8 @@ bool ProfileBase::AdjustConditions(const PropertyKey& key, const std::vector<Pro
         return false;
     for (const PropertyKey& condition : conditions)
     {
-        const ProfilePropertyRestriction* restriction = FindRestriction(*best, condition.name);
-        if (PropertyValue* current = FindValueToChange(condition); !restriction->Accepts(*current))
+        const ProfilePropertyRestriction* restriction = RuleRestrictionFor(*best, condition.name);
+        if (PropertyValue* current = FindPropertyToChange(condition); !restriction->Accepts(*current))
             *current = restriction->defaultValue;
     }
     return true;
@@ -222,8 +221,8 @@ bool ProfileBase::SetValue(const PropertyKey& key, const PropertyValue& value)
         return false;
     if (allowed->Accepts(value))
         return PropagateRules(key);
-    std::vector<PropertyKey> conditions = FindConditions(key);
-    std::erase_if(conditions, [this](const PropertyKey& condition) { return !FindValue(condition); });
+    std::vector<PropertyKey> conditions = FindRulesForProperty(key);
+    std::erase_if(conditions, [this](const PropertyKey& condition) { return !FindProperty(condition); });
     if (!conditions.empty() && !AdjustConditions(key, conditions))
         return false;
     return Validate();
@@ -231,7 +230,7 @@ bool ProfileBase::SetValue(const PropertyKey& key, const PropertyValue& value)
 
 bool ProfileBase::AssignValue(const PropertyKey& key, const PropertyValue& value)
 {
-    PropertyValue* current = FindValueToChange(key);
+    PropertyValue* current = FindPropertyToChange(key);
     if (current)
         *current = value;
     return current != nullptr;
@@ -244,7 +243,7 @@ bool ProfileBase::Validate()
             for (const auto& [name, value] : streams[i])
             {
                 const PropertyKey key{kind, static_cast<LONG>(i), name};
-                if (FindConditions(key).empty() && !PropagateRules(key))
+                if (FindRulesForProperty(key).empty() && !PropagateRules(key))
                     return false;
             }
     return true;

@@ -61,7 +61,7 @@ public:
     // The names and values of a stream in the order of the names; null when there is no such stream.
     using Stream = std::map<std::wstring_view, PropertyValue>;
     const Stream* FindStream(StreamKind kind, LONG index) const;
-    const PropertyValue* FindValue(const PropertyKey& key) const;
+    const PropertyValue* FindProperty(const PropertyKey& key) const;
 
     // All values that the type knows for a property, whatever the other settings are; null for an unknown name.
     const ProfilePropertyRestriction* GetPropertyDescription(std::wstring_view name) const;
@@ -77,9 +77,9 @@ public:
     bool Validate();
 
 private:
-    PropertyValue* FindValueToChange(const PropertyKey& key);
-    std::vector<PropertyKey> FindConditions(const PropertyKey& key) const;
-    std::set<PropertyKey> FindDependents(const PropertyKey& key) const;
+    PropertyValue* FindPropertyToChange(const PropertyKey& key);
+    std::vector<PropertyKey> FindRulesForProperty(const PropertyKey& key) const;
+    std::set<PropertyKey> EvaluateRules(const PropertyKey& key) const;
     PropertyValues GetValues(const std::vector<PropertyKey>& keys) const;
     bool PropagateRules(const PropertyKey& key);
     bool AdjustConditions(const PropertyKey& key, const std::vector<PropertyKey>& conditions);

@@ -4,10 +4,25 @@
 
 namespace KMTProfile
 {
-const ProfilePropertyRestriction* FindRestriction(const Rule& rule, std::wstring_view name)
+namespace
+{
+bool RuleApplies(const Rule& rule, std::wstring_view name, const PropertyValues& conditions)
+{
+    const auto isMet = [&rule](const auto& condition) { return RuleAccepts(rule, condition.first, condition.second); };
+    return RuleRestrictionFor(rule, name) && std::ranges::all_of(conditions, isMet);
+}
+} // namespace
+
+const ProfilePropertyRestriction* RuleRestrictionFor(const Rule& rule, std::wstring_view name)
 {
     const auto entry = std::ranges::find(rule, name, &RuleEntry::name);
     return entry == rule.end() ? nullptr : &entry->restriction;
+}
+
+bool RuleAccepts(const Rule& rule, std::wstring_view name, const PropertyValue& value)
+{
+    const ProfilePropertyRestriction* restriction = RuleRestrictionFor(rule, name);
+    return restriction && restriction->Accepts(value);
 }
 
 void AddRule(RuleList& rules, const Rule& rule)
@@ -36,13 +51,9 @@ std::optional<ProfilePropertyRestriction> CollectAllowedValues(const RuleList& r
     std::optional<ProfilePropertyRestriction> allowed;
     for (const Rule& rule : rules)
     {
-        const ProfilePropertyRestriction* restriction = FindRestriction(rule, name);
-        const bool applies = restriction && std::ranges::all_of(conditions, [&rule](const auto& condition) {
-                                 const ProfilePropertyRestriction* required = FindRestriction(rule, condition.first);
-                                 return required && required->Accepts(condition.second);
-                             });
-        if (!applies)
+        if (!RuleApplies(rule, name, conditions))
             continue;
+        const ProfilePropertyRestriction* restriction = RuleRestrictionFor(rule, name);
         if (allowed)
             allowed->Merge(*restriction);
         else

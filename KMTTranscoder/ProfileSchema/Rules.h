@@ -22,7 +22,8 @@ using Rule = std::vector<RuleEntry>;
 using RuleList = std::vector<Rule>;
 
 // The restriction of a property in a rule; null when the rule doesn't list it.
-const ProfilePropertyRestriction* FindRestriction(const Rule& rule, std::wstring_view name);
+const ProfilePropertyRestriction* RuleRestrictionFor(const Rule& rule, std::wstring_view name);
+bool RuleAccepts(const Rule& rule, std::wstring_view name, const PropertyValue& value);
 
 // Adds a rule, or unites it with the first one that lists the same properties and differs in one restriction at most.
 void AddRule(RuleList& rules, const Rule& rule);

@@ -20,7 +20,7 @@ using KMTBitrateMode::Variable;
 using KMTBitrateMode::VariableConstrained;
 using KMTBitrateMode::VariableUnconstrained;
 
-ProfilePropertyRestriction GetAudioBitrateModes(DWORD passes, bool vbr)
+ProfilePropertyRestriction GetWmAudioBitrateModes(DWORD passes, bool vbr)
 {
     if (passes == 1)
         return vbr ? MakeList({Variable}) : MakeList({Constant});
@@ -55,18 +55,17 @@ void AddAudioRules(RuleList& rules, REFGUID codec, DWORD passes, bool vbr, const
     }
 }
 
-RuleList DescribeRules()
+RuleList DefineRules()
 {
     const struct
     {
         GUID codec;
         ProfilePropertyRestriction names; // of its device conformance templates
     } codecs[] = {
-        {"{0000000A-0000-0010-8000-00AA00389B71}"_guid,
-         MakeList({KMTDevAudioCT::VoiceCodecS1, KMTDevAudioCT::VoiceCodecS2})},
-        {"{00000161-0000-0010-8000-00AA00389B71}"_guid,
+        {WMMEDIASUBTYPE_WMAudioVoice, MakeList({KMTDevAudioCT::VoiceCodecS1, KMTDevAudioCT::VoiceCodecS2})},
+        {WMMEDIASUBTYPE_WMAudioV9,
          MakeList({KMTDevAudioCT::CodecL, KMTDevAudioCT::CodecL1, KMTDevAudioCT::CodecL2, KMTDevAudioCT::CodecL3})},
-        {"{00000162-0000-0010-8000-00AA00389B71}"_guid,
+        {WMMEDIASUBTYPE_WMAudioProfessional,
          MakeList({KMTDevAudioCT::ProfessionalCodecM, KMTDevAudioCT::ProfessionalCodecM1,
                    KMTDevAudioCT::ProfessionalCodecM2, KMTDevAudioCT::ProfessionalCodecM3})},
         {GUID_NULL, MakeList({KMTDevAudioCT::Auto})}, // every codec
@@ -89,7 +88,7 @@ RuleList DescribeRules()
                 if (!HasAudioFormat(codec, passes, vbr))
                     continue;
                 Rule audio = start;
-                audio.push_back({Audio::BitrateMode, GetAudioBitrateModes(passes, vbr)});
+                audio.push_back({Audio::BitrateMode, GetWmAudioBitrateModes(passes, vbr)});
                 Rule quality = audio;
                 quality.push_back(
                     {Audio::Quality, vbr ? MakeRange(1.0, 0.0, 1.0, 0.001) : MakeRange(0.0, 0.0, 0.0, 0.0)});
@@ -146,7 +145,7 @@ ProfileDefinition ProfileWindowsMedia()
                 {Audio::BitsPerSample, MakeListFromSet(16, bits)},
                 {Audio::Quality, quality},
             },
-        .rules = DescribeRules(),
+        .rules = DefineRules(),
         .installedValues = {{Video::Encoding, GetInstalledEncodings}},
     };
     windowsMedia.descriptions.merge(GetPictureProperties());

@@ -109,7 +109,7 @@ HRESULT CKMProfilePropertyContainer::HasProperty(BSTR name, VARIANT_BOOL* pHas)
     *pHas = VARIANT_FALSE;
     if (!name)
         return E_POINTER;
-    *pHas = m_schema->FindValue(MakeKey(name)) ? VARIANT_TRUE : VARIANT_FALSE;
+    *pHas = m_schema->FindProperty(MakeKey(name)) ? VARIANT_TRUE : VARIANT_FALSE;
     return S_OK;
 }
 
@@ -130,7 +130,7 @@ try
         return KMT_E_EMPTYKEY;
     KM_OUT(pValue);
     const PropertyKey key = MakeKey(name);
-    const PropertyValue* value = m_schema->FindValue(key);
+    const PropertyValue* value = m_schema->FindProperty(key);
     if (!value)
         return E_FAIL;
     if (std::holds_alternative<std::monostate>(*value))
@@ -145,7 +145,7 @@ try
     if (IsEmptyString(name))
         return KMT_E_EMPTYKEY;
     const PropertyKey key = MakeKey(name);
-    if (!m_schema->FindValue(key) || IsReadOnlyProperty(key.name))
+    if (!m_schema->FindProperty(key) || IsReadOnlyProperty(key.name))
         return E_FAIL;
     PropertyValue converted;
     KM_TRY(ConvertValue(value, m_schema->GetPropertyDescription(key.name)->defaultValue, &converted));
@@ -159,7 +159,7 @@ HRESULT CKMProfilePropertyContainer::GetValueType(BSTR name, BSTR* pTypeName)
     if (!name)
         return E_POINTER;
     const PropertyKey key = MakeKey(name);
-    if (!m_schema->FindValue(key))
+    if (!m_schema->FindProperty(key))
         return E_FAIL;
     return CopyText(ValueTypeName(m_schema->GetPropertyDescription(key.name)->defaultValue), pTypeName);
 }
@@ -182,7 +182,7 @@ try
     if (!name)
         return E_POINTER;
     const PropertyKey key = MakeKey(name);
-    if (!m_schema->FindValue(key))
+    if (!m_schema->FindProperty(key))
         return E_FAIL;
     const auto allowed = m_schema->GetAllowedValues(key);
     return CKMProfilePropertyValues::Create(allowed ? *allowed : ProfilePropertyRestriction(), ppValues);

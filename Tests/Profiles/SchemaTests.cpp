@@ -35,14 +35,14 @@ Step Set(std::wstring_view name, PropertyValue value)
 Step Refuse(std::wstring_view name, PropertyValue value)
 {
     return [=](ProfileBase& profile) {
-        const PropertyValue before = *profile.FindValue(Key(name));
+        const PropertyValue before = *profile.FindProperty(Key(name));
         EXPECT_FALSE(profile.SetValue(Key(name), value)) << Narrow(name);
-        EXPECT_EQ(*profile.FindValue(Key(name)), before) << Narrow(name);
+        EXPECT_EQ(*profile.FindProperty(Key(name)), before) << Narrow(name);
     };
 }
 Step Is(std::wstring_view name, PropertyValue value)
 {
-    return [=](ProfileBase& profile) { EXPECT_EQ(*profile.FindValue(Key(name)), value) << Narrow(name); };
+    return [=](ProfileBase& profile) { EXPECT_EQ(*profile.FindProperty(Key(name)), value) << Narrow(name); };
 }
 Step Validate()
 {
@@ -234,11 +234,11 @@ TEST(Streams, MoveUpWhenOneIsRemoved)
     profile->RemoveStream(StreamKind_Audio, 5);
     profile->RemoveStream(StreamKind_Audio, 1);
     ASSERT_EQ(profile->GetStreamCount(StreamKind_Audio), 2);
-    EXPECT_EQ(*profile->FindValue({StreamKind_Audio, 1, Audio::Channels}), PropertyValue(3));
+    EXPECT_EQ(*profile->FindProperty({StreamKind_Audio, 1, Audio::Channels}), PropertyValue(3));
 
     // Rules stay within a stream.
     EXPECT_TRUE(profile->SetValue({StreamKind_Audio, 1, Audio::BitrateMode}, L"BitrateMode.Variable"));
-    EXPECT_EQ(*profile->FindValue({StreamKind_Audio, 1, Audio::Bitrate}), Nothing);
-    EXPECT_EQ(*profile->FindValue({StreamKind_Audio, 0, Audio::Bitrate}), PropertyValue(128000));
+    EXPECT_EQ(*profile->FindProperty({StreamKind_Audio, 1, Audio::Bitrate}), Nothing);
+    EXPECT_EQ(*profile->FindProperty({StreamKind_Audio, 0, Audio::Bitrate}), PropertyValue(128000));
 }
 } // namespace
