@@ -16,6 +16,7 @@ namespace
 // In the order of registration: the last one is asked first.
 constexpr HRESULT (*builtInTranscoders[])(IKMRTTTranscoder**) = {
     CreateTranscoderDirectShowDefault,
+    CreateTranscoderPictureGdiPlus,
 };
 
 // The client has given one of the two. Sessions play the saved one, which later edits don't reach.

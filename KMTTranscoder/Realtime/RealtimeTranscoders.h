@@ -5,3 +5,5 @@
 
 // For whatever a filter graph can decode.
 HRESULT CreateTranscoderDirectShowDefault(IKMRTTTranscoder** ppTranscoder);
+// For still pictures to BMP, PNG and JPEG.
+HRESULT CreateTranscoderPictureGdiPlus(IKMRTTTranscoder** ppTranscoder);

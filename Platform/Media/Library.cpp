@@ -1,4 +1,5 @@
 #include "Library.h"
+#include "StillPicture.h"
 
 #include "ContainerSearch.h"
 #include "Probe.h"
@@ -186,6 +187,18 @@ HRESULT CopyText(const std::wstring& text, LPOLESTR* out)
     return S_OK;
 }
 
+// The search decodes pictures, as large as the file says; those beyond the limit keep the size 0 x 0.
+static int FindStreamInfo(AVFormatContext* context)
+{
+    std::vector<AVDictionary*> options(context->nb_streams);
+    for (AVDictionary*& ofStream : options)
+        av_dict_set_int(&ofStream, "max_pixels", MostPixels, 0);
+    const int code = avformat_find_stream_info(context, options.data());
+    for (AVDictionary*& ofStream : options)
+        av_dict_free(&ofStream);
+    return code;
+}
+
 HRESULT Input::Open(IByteReader* reader, const char* formats)
 {
     Close();
@@ -222,7 +235,7 @@ HRESULT Input::Open(IByteReader* reader, const char* formats)
         if (m_context->iformat->priv_class) // parts of plain sound larger than the usual 4 KB
             av_opt_set_int(m_context->priv_data, "max_size", 32768, 0);
         av_format_inject_global_side_data(m_context);
-        code = avformat_find_stream_info(m_context, nullptr);
+        code = FindStreamInfo(m_context);
     }
     m_deadline = std::chrono::steady_clock::time_point::max();
     if (code < 0)

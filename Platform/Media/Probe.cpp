@@ -1,6 +1,7 @@
 #include "Probe.h"
 
 #include "Media/LibraryTypes.h"
+#include "ExifOrientation.h"
 #include "Library.h"
 
 #include <algorithm>
@@ -222,6 +223,22 @@ LONGLONG GetStreamDuration(const Input& input, const AVStream& stream)
     return input->duration != AV_NOPTS_VALUE ? std::max<LONGLONG>(0, input->duration * 10) : 0;
 }
 
+void SwapSides(StreamFacts& facts)
+{
+    if (facts.aspect <= 0)
+        return;
+    std::swap(facts.width, facts.height);
+    facts.aspect = 1 / facts.aspect;
+}
+
+void TellUprightSize(IByteReader* file, MediaFacts& facts)
+{
+    if (facts.streams.empty() || facts.streams[0].kind != StreamKind::Image)
+        return;
+    if (const auto orientation = ReadExifOrientation(file); orientation && orientation->SwapsSides())
+        SwapSides(facts.streams[0]);
+}
+
 StreamFacts DescribeStream(const Input& input, const AVStream& stream, bool isImage)
 {
     const AVCodecParameters& parameters = *stream.codecpar;
@@ -244,11 +261,8 @@ StreamFacts DescribeStream(const Input& input, const AVStream& stream, bool isIm
             facts.aspect =
                 av_q2d(pixel.num > 0 && pixel.den > 0 ? pixel : AVRational{1, 1}) * facts.width / facts.height;
         const int rotation = GetRotation(FindSideData(stream, AV_PKT_DATA_DISPLAYMATRIX));
-        if (rotation % 180 != 0 && facts.aspect > 0)
-        {
-            std::swap(facts.width, facts.height);
-            facts.aspect = 1 / facts.aspect;
-        }
+        if (rotation % 180 != 0)
+            SwapSides(facts);
         const AVRational rate = av_guess_frame_rate(input.Context(), const_cast<AVStream*>(&stream), nullptr);
         facts.frameRate = !isImage && rate.num > 0 && rate.den > 0 ? av_q2d(rate) : 0;
         break;
@@ -335,7 +349,10 @@ HRESULT ProbeStream(IStream* stream, MediaFacts* facts)
             Input input;
             hr = input.Open(reader);
             if (SUCCEEDED(hr))
+            {
                 *facts = DescribeMedia(input);
+                TellUprightSize(reader, *facts);
+            }
         }
         stream->Seek({static_cast<LONGLONG>(before.QuadPart)}, STREAM_SEEK_SET, nullptr);
         return hr;

@@ -5,10 +5,9 @@ namespace Media
 namespace
 {
 constexpr char Formats[] = "png_pipe,jpeg_pipe,bmp_pipe,gif,gif_pipe,tiff_pipe,webp_pipe";
-constexpr int64_t MostPixels = 100'000'000;
 } // namespace
 
-HRESULT LoadPicture(IStream* stream, FramePtr* picture)
+HRESULT LoadPicture(IStream* stream, FramePtr* picture, Damage damage)
 {
     return Guarded([&]() -> HRESULT {
         CComPtr<IByteReader> reader;
@@ -27,6 +26,8 @@ HRESULT LoadPicture(IStream* stream, FramePtr* picture)
         const CodecPtr decoder = NewCodec(codec);
         Check(avcodec_parameters_to_context(decoder.get(), &parameters));
         decoder->max_pixels = MostPixels;
+        if (damage == Damage::Refuse)
+            decoder->err_recognition |= AV_EF_EXPLODE;
         Check(avcodec_open2(decoder.get(), codec, nullptr));
         const PacketPtr packet = NewPacket();
         FramePtr frame = NewFrame();
