@@ -7,10 +7,10 @@
 
 namespace Gdiplus
 {
-Media::FramePtr NewBlackPicture(int width, int height, AVPixelFormat format);
+FramePtr NewBlackPicture(int width, int height, AVPixelFormat format);
 // The picture on black, turned, as RGB24 of that size.
-Media::FramePtr Render(const AVFrame& picture, RotateFlipType turn, int width, int height, InterpolationMode mode);
-Media::FramePtr Convert(const AVFrame& picture, AVPixelFormat format);
+FramePtr Render(const AVFrame& picture, RotateFlipType turn, int width, int height, InterpolationMode mode);
+FramePtr Convert(const AVFrame& picture, AVPixelFormat format);
 
 // Each takes RGB24.
 HRESULT WriteBmp(const AVFrame& picture, int quality, IStream* stream);

@@ -26,7 +26,7 @@ HRESULT LoadPicture(IStream* stream, FramePtr* picture, Damage damage)
         const CodecPtr decoder = NewCodec(codec);
         Check(avcodec_parameters_to_context(decoder.get(), &parameters));
         decoder->max_pixels = MostPixels;
-        if (damage == Damage::Refuse)
+        if (damage == Damage::Refuse && codec->id != AV_CODEC_ID_TIFF) // which would refuse every unknown tag
             decoder->err_recognition |= AV_EF_EXPLODE;
         Check(avcodec_open2(decoder.get(), codec, nullptr));
         const PacketPtr packet = NewPacket();
