@@ -1,4 +1,5 @@
 // Stream NAME INPUT [SECONDS]: writes a file to the standard output as a realtime stream, from a position on.
+// The name "photo" makes a JPEG within 1920 x 1080 of a still picture.
 #include "../Failure.h"
 
 #include <KMTItems.h>
@@ -20,7 +21,7 @@ const std::map<std::string, const wchar_t*> names{
     {"wave", KMT_PROFILENAME_PCMWAVE_REALTIME},      {"wma", KMT_PROFILENAME_WMA_REALTIME},
     {"dvd", KMT_PROFILENAME_DVD_REALTIME},           {"mpeg2-ts", KMT_PROFILENAME_MPEG2_TTS_REALTIME},
     {"avc-ts", KMT_PROFILENAME_AVCAAC_TTS_REALTIME}, {"wmv", KMT_PROFILENAME_WMV_REALTIME},
-    {"flv", KMT_PROFILENAME_FLV_REALTIME},
+    {"flv", KMT_PROFILENAME_FLV_REALTIME},           {"photo", KMT_PROFILENAME_JPEG_REALTIME},
 };
 
 CComPtr<ISequentialStream> Start(const wchar_t* name, const std::wstring& input, LONGLONG milliseconds)
@@ -29,7 +30,16 @@ CComPtr<ISequentialStream> Start(const wchar_t* name, const std::wstring& input,
     CComPtr<IKMTranscoderProfile> wanted, valid;
     Check(profiles.CoCreateInstance(CLSID_KMTranscoderProfileFactory), L"the engine can't be loaded");
     Check(profiles->CreateProfile(CComBSTR(KMT_PROFILETYPE_REALTIME), nullptr, &wanted), L"there is no such profile");
-    CComQIPtr<IKMTranscoderProfileRealTime>(wanted)->SetProfileName(CComBSTR(name));
+    const CComQIPtr<IKMTranscoderProfileRealTime> settings(wanted);
+    settings->SetProfileName(CComBSTR(name));
+    if (name == names.at("photo"))
+    {
+        settings->SetTvFormat(CComBSTR(L"")); // the shape of the photo, not that of a television
+        settings->SetResolutionX(1920);
+        settings->SetResolutionY(1080);
+        settings->SetKeepAspectRatio(VARIANT_TRUE);
+        settings->SetQuality(0.85);
+    }
 
     CComPtr<IKMRTTTranscoderRegistry> registry;
     CComPtr<IKMRTTObjectInfo> source;
@@ -66,7 +76,7 @@ try
     char* rest = nullptr;
     const double seconds = count == 4 ? std::strtod(arguments[3], &rest) : 0;
     if (count < 3 || count > 4 || !names.contains(arguments[1]) || (rest && *rest) || !(seconds >= 0 && seconds < 1e9))
-        throw Failure{L"usage: Stream aac|aac-ts|mp3|lpcm|wave|wma|dvd|mpeg2-ts|avc-ts|wmv|flv INPUT [SECONDS]"};
+        throw Failure{L"usage: Stream aac|aac-ts|mp3|lpcm|wave|wma|dvd|mpeg2-ts|avc-ts|wmv|flv|photo INPUT [SECONDS]"};
     std::error_code ignored;
     const std::wstring input = WideFromUtf8(std::filesystem::absolute(arguments[2], ignored).native());
     Copy(Start(names.at(arguments[1]), input, static_cast<LONGLONG>(seconds * 1000)), stdout);
