@@ -2,6 +2,7 @@
 #include "KMTTranscoder/KMTTranscoderModule.h"
 #include "Interfaces/KMTProfileHelpers.h"
 #include "Interfaces/KMTSystem.h"
+#include "Interfaces/KMTTranscoders.h"
 #include "Interfaces/KMTTransportStream.h"
 #include "KMTTranscoder/ObjectMap.h"
 #include "KMTTranscoder/Realtime/SessionFactory.h"
@@ -53,24 +54,18 @@ constexpr wchar_t classScript[] =
 
 // Classes that are also made in the DLL host.
 constexpr CLSID sessionFactory = CLSID_KMRTTTranscoderDirectShowDefaultSessionFactoryInProc;
-constexpr CLSID transcoderManager = "{75B9BD92-280E-4B7F-9DB2-70AF704A7A14}"_guid;
 
 struct ClassRow
 {
     CLSID clsid;
     const wchar_t* description; // null: made in the DLL host
-    AtlCreator create;          // null while the class isn't built
+    AtlCreator create;          // null: made in the DLL host
     AtlCreator makeClassObject;
 };
 
-HRESULT MakeClassObject(void* creator, REFIID id, void** out)
-{
-    return creator ? CComClassFactoryCreator<CComClassFactory>::CreateInstance(creator, id, out)
-                   : CLASS_E_CLASSNOTAVAILABLE;
-}
 constexpr ClassRow InProcess(const CLSID& clsid, AtlCreator create, const wchar_t* description)
 {
-    return {clsid, description, create, &MakeClassObject};
+    return {clsid, description, create, &CComClassFactoryCreator<CComClassFactory>::CreateInstance};
 }
 template <const CLSID& InProcessClass> constexpr ClassRow InHost(const CLSID& clsid)
 {
@@ -81,8 +76,7 @@ template <const CLSID& InProcessClass> constexpr ClassRow InHost(const CLSID& cl
 // In the order of registration.
 const ClassRow classes[] = {
     InProcess(CLSID_KMRTTStreamWrapperFactory, CreateStreamWrapperFactory, L"KMRTTStreamWrapperFactory Class"),
-    InProcess("{26B4BF51-B34C-4681-98C2-B19396486AD6}"_guid, CreateKMTranscoderProfileFactory,
-              L"KMTTranscode0ProfileFactory Class"),
+    InProcess(CLSID_KMTranscoderProfileFactory, CreateKMTranscoderProfileFactory, L"KMTTranscode0ProfileFactory Class"),
     InProcess(sessionFactory, CreateKMTTranscoderDirectShowDefaultSessionFactory,
               L"KMTTranscode0DirectShowDefaultSessionFactoryInProc Class"),
     InHost<sessionFactory>(CLSID_KMRTTTranscoderDirectShowDefaultSessionFactory),
@@ -99,14 +93,13 @@ const ClassRow classes[] = {
     InHost<CLSID_KMHardwareAccelerationEnumeratorEx>(CLSID_KMHardwareAccelerationEnumeratorEx_OutOfProcess),
     InProcess(CLSID_KMLanguageEnumerator, CreateKMLanguageEnumerator, L"KMLanguageEnumerator Class"),
     InProcess(CLSID_KMTProfileHelperFactory, CreateKMTProfileHelperFactory, L"KMTProfileHelperFactory Class"),
-    InProcess("{D5E1B5DD-FD6F-4011-8496-9EA7BC035883}"_guid, CreateKMProfileFactoryGeneric,
-              L"KMProfileFactoryGeneric Class"),
+    InProcess(CLSID_KMProfileFactoryGeneric, CreateKMProfileFactoryGeneric, L"KMProfileFactoryGeneric Class"),
     InProcess(CLSID_KMRTTTranscoderRegistry, CreateKMTTranscoderRegistry, L"KMTTranscode0Registry Class"),
     InProcess(CLSID_KMTTransportStreamConverter, CreateTransportStreamConverter, L"KMTTransportStreamConverter Class"),
-    InProcess("{D2A8018E-30A3-40E2-9715-520C415B7B74}"_guid, CreateKMTVideoBD, L"KMTVideoBD Class"),
-    InProcess("{765F7CE9-ABC6-4D56-AC50-627D3A2790A4}"_guid, CreateKMTVideoDvd, L"KMTVideoDvd Class"),
-    InProcess(transcoderManager, CreateKMTranscoderManager, L"KMTranscoderManager Class"),
-    InHost<transcoderManager>("{83BC4D85-C6F4-46D5-81BC-73F90417D827}"_guid),
+    InProcess(CLSID_KMTVideoBD, CreateKMTVideoBD, L"KMTVideoBD Class"),
+    InProcess(CLSID_KMTVideoDvd, CreateKMTVideoDvd, L"KMTVideoDvd Class"),
+    InProcess(CLSID_KMTranscoderManager, CreateKMTranscoderManager, L"KMTranscoderManager Class"),
+    InHost<CLSID_KMTranscoderManager>(CLSID_KMTranscoderManager_OutOfProcess),
 };
 constexpr size_t classCount = std::size(classes);
 

@@ -83,7 +83,7 @@ try
     if (IsEmptyString(key))
         return E_INVALIDARG;
     const auto found = m_transcoders.find({key, SysStringLen(key)});
-    return found != m_transcoders.end() && found->second ? found->second(ppTranscoder) : E_FAIL;
+    return found != m_transcoders.end() ? found->second(ppTranscoder) : E_FAIL;
 }
 KM_END_METHOD
 } // namespace

@@ -1,25 +1,22 @@
-// The kinds of transcoders that the manager offers. A kind arrives by defining its creator in its own source file;
-// until then the manager can't make it.
+// The kinds of transcoders that the manager offers. Each defines its creator in its own source file.
 #pragma once
 
 #include "Interfaces/KMTTranscoders.h"
 
 #include <comutils.h>
 
-#define KMT_CREATOR(name) [[gnu::weak]] HRESULT name(IKMTranscoder** ppTranscoder)
+using TranscoderCreator = HRESULT(IKMTranscoder** ppTranscoder);
 
-KMT_CREATOR(CreateTranscoderList);         // CKMTranscoderList
-KMT_CREATOR(CreateTranscoderBD);           // CKMTranscoderBD
-KMT_CREATOR(CreateTranscoderDvd);          // CKMTranscoderDvd
-KMT_CREATOR(CreateTranscoderFile);         // CKMTranscoderFile
-KMT_CREATOR(CreateTranscoderAudioCD);      // CKMTranscoderAudioCD
-KMT_CREATOR(CreateTranscoderTimeline);     // CKMTranscoderTimeline
-KMT_CREATOR(CreateTranscoderFileSplit);    // CKMTranscoderFileSplit
-KMT_CREATOR(CreateTranscoderDvdToDvd);     // CKMTranscoderDvdToDvd
-KMT_CREATOR(CreateTranscoderDvdAnalysis);  // CKMTranscoderDvdAnalysis
-KMT_CREATOR(CreateTranscoderFileAnalysis); // CKMTranscoderFileAnalysis
-
-#undef KMT_CREATOR
+TranscoderCreator CreateTranscoderList;         // CKMTranscoderList
+TranscoderCreator CreateTranscoderBD;           // CKMTranscoderBD
+TranscoderCreator CreateTranscoderDvd;          // CKMTranscoderDvd
+TranscoderCreator CreateTranscoderFile;         // CKMTranscoderFile
+TranscoderCreator CreateTranscoderAudioCD;      // CKMTranscoderAudioCD
+TranscoderCreator CreateTranscoderTimeline;     // CKMTranscoderTimeline
+TranscoderCreator CreateTranscoderFileSplit;    // CKMTranscoderFileSplit
+TranscoderCreator CreateTranscoderDvdToDvd;     // CKMTranscoderDvdToDvd
+TranscoderCreator CreateTranscoderDvdAnalysis;  // CKMTranscoderDvdAnalysis
+TranscoderCreator CreateTranscoderFileAnalysis; // CKMTranscoderFileAnalysis
 
 // What each of them does.
 template <class Transcoder> HRESULT CreateTranscoderOfKind(IKMTranscoder** ppTranscoder)

@@ -1,4 +1,10 @@
+#include "Interfaces/KMTProfileHelpers.h"
+#include "Interfaces/KMTRealtime.h"
+#include "Interfaces/KMTSystem.h"
+#include "Interfaces/KMTTranscoders.h"
+#include "Interfaces/KMTTransportStream.h"
 #include "KMTTranscoder/KMTTranscoderModule.h"
+#include "KMTTranscoder/Realtime/SessionFactory.h"
 #include "Runtime/DllHost.h"
 #include "Tests/Support/Com.h"
 #include "Tests/Support/TempFolder.h"
@@ -69,6 +75,47 @@ TEST(Module, OffersClassObjects)
     EXPECT_EQ(DllGetClassObject(GUID_NULL, IClassFactory::iid, &nothing), CLASS_E_CLASSNOTAVAILABLE);
     EXPECT_EQ(nothing, nullptr);
     EXPECT_EQ(DllGetClassObject(manager, IClassFactory::iid, nullptr), E_POINTER);
+}
+
+TEST(Module, MakesEveryClass)
+{
+    const struct
+    {
+        CLSID clsid;
+        bool canBePart = true;
+    } classes[] = {
+        {CLSID_KMRTTStreamWrapperFactory},
+        {CLSID_KMTranscoderProfileFactory},
+        {CLSID_KMRTTTranscoderDirectShowDefaultSessionFactoryInProc},
+        {CLSID_KMRTTTranscoderDirectShowDefaultSessionFactory, false},
+        {CLSID_KMTKDSystemEnumeratorHelper},
+        {CLSID_KMCheckGPUCapabilityAISR, false},
+        {CLSID_KMGeneralHWAEnumerator},
+        {CLSID_KMGeneralHWAEnumerator_OutOfProcess, false},
+        {CLSID_KMHardwareAccelerationEnumerator},
+        {CLSID_KMHardwareAccelerationEnumerator_OutOfProcess, false},
+        {CLSID_KMHardwareAccelerationEnumeratorEx},
+        {CLSID_KMHardwareAccelerationEnumeratorEx_OutOfProcess, false},
+        {CLSID_KMLanguageEnumerator},
+        {CLSID_KMTProfileHelperFactory},
+        {CLSID_KMProfileFactoryGeneric},
+        {CLSID_KMRTTTranscoderRegistry},
+        {CLSID_KMTTransportStreamConverter},
+        {CLSID_KMTVideoBD},
+        {CLSID_KMTVideoDvd},
+        {CLSID_KMTranscoderManager},
+        {CLSID_KMTranscoderManager_OutOfProcess, false},
+    };
+    for (const auto& [clsid, canBePart] : classes)
+    {
+        SCOPED_TRACE(Utf8FromWide(GuidToText(clsid)));
+        CComPtr<IUnknown> object, part;
+        ASSERT_EQ(object.CoCreateInstance(clsid), S_OK);
+        EXPECT_EQ(part.CoCreateInstance(clsid, object), canBePart ? S_OK : CLASS_E_NOAGGREGATION);
+    }
+    for (const DWORD begin = GetTickCount(); DllCanUnloadNow() != S_OK && GetTickCount() - begin < 60000;)
+        Sleep(10); // the host's thread ends by itself
+    EXPECT_EQ(DllCanUnloadNow(), S_OK);
 }
 
 TEST(Module, RegistersItsClasses)

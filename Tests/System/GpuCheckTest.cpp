@@ -1,3 +1,6 @@
+// With sanitizers GCC sees uninitialised members in its own <regex>.
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+
 #include "Interfaces/KMTSystem.h"
 #include "Tests/Support/Com.h"
 #include "Tests/Support/TempFolder.h"

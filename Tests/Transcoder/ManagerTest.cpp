@@ -16,7 +16,11 @@ TEST(Manager, OffersTranscodersByKey)
     ASSERT_EQ(manager->GetTranscoderCount(&count), S_OK);
     ASSERT_EQ(count, std::ssize(keys));
     for (LONG i = 0; i < count; ++i)
+    {
+        CComPtr<IKMTranscoder> transcoder;
         EXPECT_EQ(Text([&](BSTR* out) { return manager->GetTranscoderId(i, out); }), keys[i]);
+        EXPECT_EQ(manager->CreateTranscoder(CComBSTR(keys[i]), &transcoder), S_OK) << i;
+    }
     CComBSTR none;
     EXPECT_EQ(manager->GetTranscoderId(count, &none), E_INVALIDARG);
     EXPECT_EQ(manager->GetTranscoderId(-1, nullptr), E_POINTER);
