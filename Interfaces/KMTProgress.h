@@ -3,7 +3,7 @@
 
 #include "KMTOptions.h"
 
-// Finished, Aborted and Failed become visible once a job's graph is gone, so the target can be opened then.
+// Finished shows once the target can be opened. Failed may show before the job has removed its unfinished target.
 enum TranscoderJobState : LONG
 {
     TranscoderJobState_Pending = 0,

@@ -114,5 +114,6 @@ int main(int count, char** arguments)
     progress->GetChild(0, &job);
     while (SUCCEEDED(job->GetJobState(&state)) && state < TranscoderJobState_Finished)
         Sleep(20);
+    transcoder->CancelTranscoder(); // waits until a failed job has removed its target
     Check(state == TranscoderJobState_Finished ? S_OK : E_FAIL, "the conversion failed");
 }

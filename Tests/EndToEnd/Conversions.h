@@ -119,6 +119,7 @@ public:
                               : state == TranscoderJobState_Failed ? "Failed " + std::to_string(code)
                                                                    : "hangs");
         }
+        Cancel(); // a failure shows before its job has tidied up: this waits for the rest
         return results;
     }
 

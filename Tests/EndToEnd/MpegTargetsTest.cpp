@@ -418,7 +418,6 @@ TEST(MpegTargets, FailClearlyAndLeaveNoFile)
             prepare(conversions);
         conversions.Start();
         const std::string result = conversions.Wait().at(0);
-        conversions.Cancel(); // waits until the job has tidied up
         return std::filesystem::is_empty(folder.Path("out")) ? result : result + " with a file";
     };
     const auto failed = [](KMT_Error code) { return "Failed " + std::to_string(code); };

@@ -64,9 +64,7 @@ protected:
     std::string Run()
     {
         conversions->Start();
-        const std::string result = conversions->Wait().at(0);
-        conversions->Cancel(); // waits until it can be started again
-        return result;
+        return conversions->Wait().at(0);
     }
     void ExpectWholeFile(const std::string& title)
     {

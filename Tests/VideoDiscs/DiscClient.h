@@ -77,9 +77,7 @@ public:
     Results Run()
     {
         Start();
-        const Results results = Wait();
-        Cancel(); // a failure shows before its job has tidied up
-        return results;
+        return Wait();
     }
     // Of the first job.
     TranscoderJobState GetState(double* progress = nullptr)
