@@ -1,5 +1,6 @@
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorAudioCD.h"
 
+#include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorFile.h"
 #include "KMTTranscoder/Options/MetaDataOptions.h"
 #include "KMTTranscoder/Options/OptionEstimatedOutputSize.h"
 #include "KMTTranscoder/Options/ProfileOptions.h"
@@ -10,20 +11,6 @@
 namespace
 {
 constexpr LONG BlocksPerSecond = 75;
-
-constexpr const wchar_t* TrackProfileTypes[] = {
-    KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC,
-    KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
-    KMT_PROFILETYPE_AUDIO_WAVE,
-    KMT_PROFILETYPE_AUDIO_MP3,
-    KMT_PROFILETYPE_AUDIO_MP3HD,
-    KMT_PROFILETYPE_AUDIO_AAC,
-    KMT_PROFILETYPE_AUDIO_OGG_VORBIS,
-    KMT_PROFILETYPE_AUDIO_FLAC,
-    KMT_PROFILETYPE_AUDIO_AIFF,
-    KMT_PROFILETYPE_AUDIO_AC3,
-    KMT_PROFILETYPE_AUDIO_APE,
-};
 } // namespace
 
 HRESULT TakeCdMetaData(IKMCFPropertyView* pView, CMetaDataMap& map, bool replace)
@@ -103,8 +90,7 @@ HRESULT CKMItemConfiguratorAudioCD::Initialize(IKMCdRipTrackInfo* pTrackInfo, LO
                                           [&](auto& option) { return option.Initialize(&m_MetaData); }));
     KM_TRY(AddOption<COptionRange>(KMT_OPTION_RANGE));
     KM_TRY(AddOption<COptionGenericProfile>(KMT_OPTION_GENERICPROFILE, [](auto& option) {
-        for (const wchar_t* type : TrackProfileTypes)
-            KM_TRY(option.AddSupportedType(type));
+        KM_TRY(AllowFileProfileTypes(option, false, true));
         return option.SetDefaultType(KMT_PROFILETYPE_AUDIO_MP3);
     }));
     KM_TRY(AddOption<COptionEstimatedOutputSize>(KMT_OPTION_ESTIMATESIZE, [&](auto& option) {

@@ -51,7 +51,8 @@ public:
     {
         KM_CHECK_RETVAL(pllValue);
         double dblFramerate = 1.0;
-        const HRESULT hr = KM_CALL(m_MetaData.GetMetaDataValue(KMT_DVDITEM_METADATA_VIDEO_FRAMERATE, &dblFramerate));
+        const HRESULT hr =
+            KM_CALL(m_MetaData.GetMetaDataValue(CComBSTR(KMT_DVDITEM_METADATA_VIDEO_FRAMERATE), &dblFramerate));
         const double time = 10'000'000.0 / (dblFramerate == 0.0 ? 1.0 : dblFramerate);
         *pllValue = std::abs(time) < 9e18 ? static_cast<LONGLONG>(time) : 0;
         return hr;

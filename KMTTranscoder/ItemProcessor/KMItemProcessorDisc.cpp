@@ -152,8 +152,8 @@ HRESULT CKMItemProcessorDisc::BuildBehind(Pins& pins)
     KM_CHECK_CALL(BuildEncoderPart(pOptions, pObjectInfo, pins.video, pins.audio, pins.subpicture));
     if (IsProfileType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC))
     {
-        SetStreamLanguages(pins.audio, pins.audioLanguages);
-        SetStreamLanguages(pins.subpicture, pins.subpictureLanguages);
+        SetStreamLanguages(pins.audio, pins.audioLanguages, Iso639LanguageTable::FindByAlpha2Code);
+        SetStreamLanguages(pins.subpicture, pins.subpictureLanguages, Iso639LanguageTable::FindByAlpha2Code);
     }
     return S_OK;
 }

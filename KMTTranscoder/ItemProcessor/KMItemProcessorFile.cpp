@@ -122,8 +122,8 @@ HRESULT CKMItemProcessorFile::OnCreateCustomGraph()
     LogGraph();
     if (IsProfileType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC))
     {
-        SetStreamLanguages(audioPinList, audioLanguages);
-        SetStreamLanguages(subpicturePinList, subpictureLanguages);
+        SetStreamLanguages(audioPinList, audioLanguages, Iso639LanguageTable::FindByCode);
+        SetStreamLanguages(subpicturePinList, subpictureLanguages, Iso639LanguageTable::FindByCode);
     }
     return S_OK;
 }

@@ -78,7 +78,7 @@ HRESULT CKMItemProcessorFileAnalysis::SeekToMiddle()
     DWORD capabilities = AM_SEEKING_CanSeekAbsolute | AM_SEEKING_CanGetDuration;
     LONGLONG duration = 0;
     if (!pSeeking || pSeeking->CheckCapabilities(&capabilities) != S_OK)
-        return E_NOTIMPL;
+        return E_FAIL;
     KM_TRY(pSeeking->GetDuration(&duration));
     LONGLONG middle = duration / 2;
     return pSeeking->SetPositions(&middle, AM_SEEKING_AbsolutePositioning, nullptr, AM_SEEKING_NoPositioning);

@@ -1,6 +1,5 @@
 #include "KMTTranscoder/ItemProcessor/TargetStreams.h"
 
-#include "KMTTranscoder/System/Iso639LanguageTable.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
@@ -10,13 +9,13 @@
 
 namespace
 {
-HRESULT SetStreamLanguage(IPin* pPin, const StreamLanguage& language)
+HRESULT SetStreamLanguage(IPin* pPin, const StreamLanguage& language, LanguageLookup& find)
 {
     CComPtr<IPin> input;
     CComPtr<KavoDigital::IKDLanguage> target;
     KM_TRY(DirectShowHelper::GetConnectedPin(pPin, &input));
     KM_TRY(input.QueryInterface(&target));
-    const Iso639LanguageRecord* const record = Iso639LanguageTable::FindByCode(language.code);
+    const Iso639LanguageRecord* const record = find(language.code);
     if (!record)
         return E_FAIL;
     const wchar_t* const code = record->GetAlpha3Code();
@@ -39,8 +38,9 @@ HRESULT GetStreamLimits(CProfileWrapper& profileWrapper, StreamLimits& limits)
     return profile->GetMaxSubpictureStreamCount(&limits.subpicture);
 }
 
-void SetStreamLanguages(const DirectShowHelper::PinList& pins, const std::vector<StreamLanguage>& languages)
+void SetStreamLanguages(const DirectShowHelper::PinList& pins, const std::vector<StreamLanguage>& languages,
+                        LanguageLookup& find)
 {
     for (size_t i = 0; i < std::min(pins.size(), languages.size()); ++i)
-        SetStreamLanguage(pins[i], languages[i]);
+        SetStreamLanguage(pins[i], languages[i], find);
 }

@@ -3,6 +3,7 @@
 
 #include "Helper/DirectShowHelper.h"
 #include "KMTTranscoder/ProfileSchema/ProfileWrapper.h"
+#include "KMTTranscoder/System/Iso639LanguageTable.h"
 
 struct StreamLimits
 {
@@ -15,5 +16,7 @@ struct StreamLanguage
 {
     std::wstring code, name;
 };
+using LanguageLookup = const Iso639LanguageRecord*(std::wstring_view code);
 // Tells them to the encoder's inputs that the pins are connected to. A language that can't be set is left out.
-void SetStreamLanguages(const DirectShowHelper::PinList& pins, const std::vector<StreamLanguage>& languages);
+void SetStreamLanguages(const DirectShowHelper::PinList& pins, const std::vector<StreamLanguage>& languages,
+                        LanguageLookup& find);

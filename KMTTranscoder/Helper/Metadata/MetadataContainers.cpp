@@ -116,7 +116,7 @@ template <class Other> std::wstring ToText(const Other&)
 }
 } // namespace
 
-CPropertyContainerImpl::Property* CPropertyContainerImpl::Find(const WCHAR* name)
+CPropertyContainerImpl::MetaDataPropertyValue* CPropertyContainerImpl::Find(const WCHAR* name)
 {
     const auto found = m_properties.find(name);
     return found == m_properties.end() ? nullptr : &found->second;
@@ -134,7 +134,7 @@ LONG CPropertyContainerImpl::GetString(const WCHAR* name, IStringReceiver* recei
 
 LONG CPropertyContainerImpl::GetBytes(const WCHAR* name, IDataReceiver* receiver)
 {
-    Property* const property = Find(name);
+    MetaDataPropertyValue* const property = Find(name);
     const auto* const bytes = property ? std::get_if<std::vector<BYTE>>(&property->value) : nullptr;
     if (!bytes || bytes->empty())
         return receiver->Receive(nullptr, 0);
@@ -193,7 +193,7 @@ void CPropertyContainerImpl::SendKeys(IDataReceiver* receiver, bool used)
 {
     std::wstring keys;
     for (const wchar_t* const key : KnownMetaDataKeys)
-        if (const Property* const property = Find(key); property && property->used == used)
+        if (const MetaDataPropertyValue* const property = Find(key); property && property->used == used)
             keys.append(key).push_back(L'\0');
     if (!keys.empty())
         receiver->Receive(keys.data(), static_cast<ULONG>(keys.size() * sizeof(wchar_t)));
@@ -203,7 +203,7 @@ HRESULT CPropertyContainerImpl::GetKeyUsage(const WCHAR* name, ULONG* usage)
 {
     if (!usage)
         return E_POINTER;
-    const Property* const property = Find(name);
+    const MetaDataPropertyValue* const property = Find(name);
     *usage = !IsKnownKey(name) ? 2 : property && property->used ? 0 : 1;
     return S_OK;
 }

@@ -70,16 +70,16 @@ public:
 private:
     using Value =
         std::variant<std::monostate, std::wstring, LONG, IntPair, bool, double, FILETIME, LONGLONG, std::vector<BYTE>>;
-    struct Property
+    struct MetaDataPropertyValue
     {
         Value value;
         bool used = false;
     };
-    using Properties = std::map<std::wstring, Property, std::less<>>;
+    using Properties = std::map<std::wstring, MetaDataPropertyValue, std::less<>>;
 
-    Property* Find(const WCHAR* name);
+    MetaDataPropertyValue* Find(const WCHAR* name);
     Properties::iterator At(int index);
-    void MarkUsed(Property& property) const { property.used |= m_trackUsage != FALSE; }
+    void MarkUsed(MetaDataPropertyValue& property) const { property.used |= m_trackUsage != FALSE; }
     template <class T> T Read(const WCHAR* name);
     template <class T> bool Store(const WCHAR* name, T value);
     void SendKeys(IDataReceiver* receiver, bool used);
@@ -90,7 +90,7 @@ private:
 
 template <class T> T CPropertyContainerImpl::Read(const WCHAR* name)
 {
-    Property* const property = Find(name);
+    MetaDataPropertyValue* const property = Find(name);
     if (!property)
         return T{};
     MarkUsed(*property);
