@@ -19,6 +19,7 @@ void CFlowQueue::SetState(FILTER_STATE state)
 
 bool CFlowQueue::Push(FlowItem item)
 {
+    bool wakes;
     {
         std::unique_lock lock(m_lock);
         m_canPush.wait(lock, [&] {
@@ -30,8 +31,10 @@ bool CFlowQueue::Push(FlowItem item)
             return true;
         m_bytes += item.unit.Size();
         m_items.push_back(std::move(item));
+        wakes = !m_isGathering || HasBatch();
     }
-    m_canPop.notify_one();
+    if (wakes)
+        m_canPop.notify_one();
     return true;
 }
 
@@ -40,6 +43,12 @@ bool CFlowQueue::Pop(FlowItem* item)
     bool isRoomy;
     {
         std::unique_lock lock(m_lock);
+        if (m_items.empty() && m_maxUnits >= FewestToGather)
+        {
+            m_isGathering = true;
+            m_canPop.wait_for(lock, GatherTime, [&] { return m_state == State_Stopped || HasBatch(); });
+            m_isGathering = false;
+        }
         m_canPop.wait(lock, [&] { return m_state == State_Stopped || (m_state == State_Running && !m_items.empty()); });
         if (m_state == State_Stopped)
             return false;
@@ -52,6 +61,12 @@ bool CFlowQueue::Pop(FlowItem* item)
     if (isRoomy)
         m_canPush.notify_one();
     return true;
+}
+
+bool CFlowQueue::HasBatch() const
+{
+    return !m_items.empty() &&
+           (m_items.size() >= m_maxUnits / 2 || m_bytes >= MaxBytes / 2 || m_items.back().kind != FlowItem::Data);
 }
 
 void CFlowQueue::DropData()

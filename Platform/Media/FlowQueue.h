@@ -3,6 +3,7 @@
 
 #include "Media/mediafilters.h"
 
+#include <chrono>
 #include <deque>
 
 // One step of a stream.
@@ -36,6 +37,10 @@ private:
     // Whatever the units are, so much memory holds them up too.
     static constexpr size_t MaxBytes = 1 << 20;
     bool IsFull() const { return m_items.size() >= m_maxUnits || (m_bytes >= MaxBytes && !m_items.empty()); }
+    // A reader that has emptied a long queue waits a moment for a batch: else it would be woken for every unit.
+    static constexpr size_t FewestToGather = 16;
+    static constexpr std::chrono::milliseconds GatherTime{4};
+    bool HasBatch() const;
 
     const size_t m_maxUnits;
     std::mutex m_lock;
@@ -44,4 +49,5 @@ private:
     size_t m_bytes = 0;
     FILTER_STATE m_state = State_Stopped;
     bool m_dropsData = false;
+    bool m_isGathering = false;
 };

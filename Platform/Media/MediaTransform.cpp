@@ -1,5 +1,6 @@
 #include "Media/LibraryIo.h"
 #include "Media/MediaInput.h"
+#include "Media/OwnPosition.h"
 
 #include <algorithm>
 #include <functional>
@@ -242,6 +243,13 @@ private:
         HRESULT QueryInterface(REFIID id, void** out) override { return m_pin.NonDelegatingQueryInterface(id, out); }
         ULONG AddRef() override { return m_pin.NonDelegatingAddRef(); }
         ULONG Release() override { return m_pin.NonDelegatingRelease(); }
+        HRESULT GetCurrentPosition(LONGLONG* current) override
+        {
+            const HRESULT hr = CInputsSeeking::GetCurrentPosition(current);
+            if (const auto* const own = dynamic_cast<const OwnPosition*>(&m_pin.m_filter); own && SUCCEEDED(hr))
+                *current = std::min<LONGLONG>(*current, own->GetOwnPosition().value_or(*current));
+            return hr;
+        }
 
     private:
         CMediaOutput& m_pin;

@@ -153,12 +153,9 @@ HRESULT SoundEncoder::Open(const SoundEncoderSettings& settings, const SoundForm
             const int code = avcodec_open2(context.get(), codec, nullptr);
             if (code >= 0)
             {
-                const AVChannelLayout& layout = context->ch_layout;
-                const SoundFormat format{context->sample_fmt, context->sample_rate, layout.nb_channels,
-                                         layout.order == AV_CHANNEL_ORDER_NATIVE ? layout.u.mask : 0};
-                m_chain =
-                    SoundChain(format, settings.mix, context->frame_size ? context->frame_size : settings.frameSize);
                 m_codec = std::move(context);
+                m_chain =
+                    SoundChain(Format(), settings.mix, m_codec->frame_size ? m_codec->frame_size : settings.frameSize);
                 return S_OK;
             }
             bitrate = (bitrate ? bitrate : context->bit_rate) * 7 / 8;
@@ -166,6 +163,13 @@ HRESULT SoundEncoder::Open(const SoundEncoderSettings& settings, const SoundForm
                 return HResultFromAv(code);
         }
     });
+}
+
+SoundFormat SoundEncoder::Format() const
+{
+    const AVChannelLayout& layout = m_codec->ch_layout;
+    return {m_codec->sample_fmt, m_codec->sample_rate, layout.nb_channels,
+            layout.order == AV_CHANNEL_ORDER_NATIVE ? layout.u.mask : 0};
 }
 
 HRESULT SoundEncoder::Put(const AVFrame* frame, AVRational timeBase)

@@ -29,6 +29,7 @@ public:
     HRESULT Take(PacketPtr* packet);                        // S_FALSE: none now
     AVRational TimeBase() const { return m_codec->time_base; }
     const AVCodecContext& Codec() const { return *m_codec; }
+    SoundFormat Format() const; // that the codec takes
     bool IsOpen() const { return m_codec != nullptr; }
     // Decoders of WMA drop the first frame and let the last one fade: one of silence stands before and behind the
     // sound.

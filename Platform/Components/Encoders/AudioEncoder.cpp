@@ -1,11 +1,17 @@
 // The encoder for all audio targets. Behind a muxer it gives bare packets, in front of a file a finished one.
 #include "Media/Component.h"
 #include "Media/FileMuxer.h"
-#include "Media/SoundEncoder.h"
+#include "Media/OwnPosition.h"
+#include "Media/ParallelSoundEncoder.h"
 #include "Media/SoundTimes.h"
 
 #include <algorithm>
 #include <cmath>
+
+extern "C"
+{
+#include <libavutil/cpu.h>
+}
 
 namespace Media
 {
@@ -49,8 +55,34 @@ AVCodecID GetPcmCodec(int bits, bool isBigEndian)
                         : AV_CODEC_ID_PCM_S32LE;
 }
 
+// Whether what leaves a pin ends in something that can seek. In anything else a reader may be waiting for each byte.
+bool LeadsToFile(IPin* output)
+{
+    CComPtr<IPin> peer;
+    PIN_INFO info{};
+    if (FAILED(output->ConnectedTo(&peer)))
+        return false;
+    if (const CComQIPtr<IStream> stream(peer); stream)
+        return SUCCEEDED(stream->Seek({0}, STREAM_SEEK_CUR, nullptr));
+    if (FAILED(peer->QueryPinInfo(&info)))
+        return false;
+    CComPtr<IBaseFilter> filter;
+    filter.Attach(info.pFilter);
+    CComPtr<IEnumPins> pins;
+    if (FAILED(filter->EnumPins(&pins)))
+        return false;
+    for (CComPtr<IPin> pin; pins->Next(1, &pin, nullptr) == S_OK; pin.Release())
+    {
+        PIN_DIRECTION direction{};
+        if (SUCCEEDED(pin->QueryDirection(&direction)) && direction == PINDIR_OUTPUT)
+            return LeadsToFile(pin);
+    }
+    return false;
+}
+
 class AudioEncoder
-    : public With<CMediaTransform, IKaAudioEnc, IKaAudioEnc2, IKaAudioEncMp3, IKaAudioEncVbr, IKaAudioEncFlac>
+    : public With<CMediaTransform, IKaAudioEnc, IKaAudioEnc2, IKaAudioEncMp3, IKaAudioEncVbr, IKaAudioEncFlac>,
+      public OwnPosition
 {
 public:
     AudioEncoder(IUnknown* outer, HRESULT*)
@@ -93,6 +125,11 @@ public:
     {
         return Change([&](Settings& settings) { settings.level = std::clamp(level, 0, 4); });
     }
+    std::optional<REFERENCE_TIME> GetOwnPosition() const override
+    {
+        const REFERENCE_TIME written = m_written;
+        return written == NoMediaTime ? std::nullopt : std::optional(SegmentStart() + written);
+    }
 
 protected:
     HRESULT CheckInput(int, const CMediaType& type) override
@@ -114,7 +151,7 @@ protected:
         const CMediaType source = InputStream(0).type;
         if (m_outputs.empty() || source != m_source)
         {
-            SoundEncoder encoder;
+            ParallelSoundEncoder encoder;
             const HRESULT hr = Open(encoder, InputStream(0).parameters->sample_rate);
             if (FAILED(hr))
                 return {};
@@ -137,7 +174,9 @@ protected:
     {
         const CAutoLock lock(&m_settingsLock);
         m_isAlone = !JoinsOtherStreams();
-        const HRESULT hr = Open(m_encoder, OutputStream().parameters->sample_rate);
+        const HRESULT hr = Open(m_encoder, OutputStream().parameters->sample_rate,
+                                m_isAlone && LeadsToFile(GetPin(1)) ? av_cpu_count() : 0);
+        m_written = m_encoder.HoldsBack() ? 0 : NoMediaTime;
         const FormatRow* row = FindFormat(m_settings.format);
         if (FAILED(hr) || !row->container || !OutputTakesBytes())
             return hr;
@@ -172,6 +211,7 @@ protected:
         m_muxer.Close();
         m_encoder.Close();
         m_times = {};
+        m_written = NoMediaTime;
     }
 
 private:
@@ -192,7 +232,7 @@ private:
         }
         return OutputChanged();
     }
-    HRESULT Open(SoundEncoder& encoder, int sampleRate)
+    HRESULT Open(ParallelSoundEncoder& encoder, int sampleRate, int cores = 0)
     {
         const MediaStream stream = InputStream(0);
         const AVCodecParameters& parameters = *stream.parameters;
@@ -213,7 +253,7 @@ private:
         return encoder.Open(settings,
                             {static_cast<AVSampleFormat>(parameters.format), sampleRate, layout.nb_channels,
                              layout.order == AV_CHANNEL_ORDER_NATIVE ? layout.u.mask : 0},
-                            bits);
+                            bits, cores);
     }
     HRESULT EncodeTimed()
     {
@@ -229,14 +269,17 @@ private:
     HRESULT GiveReady()
     {
         PacketPtr packet;
-        while (m_encoder.Take(&packet) == S_OK)
+        HRESULT taken = S_OK;
+        while ((taken = m_encoder.Take(&packet)) == S_OK)
         {
+            if (m_encoder.HoldsBack())
+                m_written = ToMediaTime(std::max<int64_t>(0, packet->pts), m_encoder.TimeBase());
             const HRESULT hr = m_muxer.Context() ? m_muxer.Write(0, std::move(packet), m_encoder.TimeBase())
                                                  : Deliver(std::move(packet), m_encoder.TimeBase());
             if (hr != S_OK)
                 return hr;
         }
-        return S_OK;
+        return FAILED(taken) ? taken : S_OK;
     }
 
     CCritSec m_settingsLock; // guards the settings and the types made from them
@@ -245,7 +288,8 @@ private:
     CMediaType m_source;
     bool m_isAlone = false;
     SoundTimes m_times;
-    SoundEncoder m_encoder;
+    ParallelSoundEncoder m_encoder{[this] { return IsStopping(); }};
+    std::atomic<REFERENCE_TIME> m_written{NoMediaTime}; // from the segment's start; only where the encoder holds back
     FileMuxer m_muxer;
 };
 

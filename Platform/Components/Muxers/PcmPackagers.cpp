@@ -114,7 +114,7 @@ class PcmPackager : public With<CMediaTransform, IKaWavePackagerDuration>
 {
 public:
     PcmPackager(IUnknown* outer, const PackagerRow& row)
-        : With(row.name, outer, row.clsid, {.needsData = true}), m_row(row)
+        : With(row.name, outer, row.clsid, {.queue = 32, .needsData = true}), m_row(row)
     {
     }
     HRESULT SetDuration(LONGLONG duration) override
