@@ -129,6 +129,7 @@ protected:
 namespace GraphBuilders
 {
 std::unique_ptr<IKMTSourceGraphFactory> CreateSourceGraphFactoryDefault();
+std::unique_ptr<IKMTSourceGraphFactory> CreateSourceGraphFactoryRealtimeSource();
 std::unique_ptr<IKMTSourceGraphFactory> CreateSourceGraphFactoryTimeline();
 std::unique_ptr<IKMTTransformGraphFactory> CreateTransformGraphFactoryDecode();
 std::unique_ptr<IKMTTransformGraphFactory> CreateTransformGraphFactoryVideo();

@@ -95,6 +95,7 @@ CKMTTranscoderDirectShowGraphFactoryRegistry::CKMTTranscoderDirectShowGraphFacto
 {
     KM_PROFILE_SCOPE();
     m_sourceFactories.push_back(GraphBuilders::CreateSourceGraphFactoryDefault());
+    m_sourceFactories.push_back(GraphBuilders::CreateSourceGraphFactoryRealtimeSource());
     m_sourceFactories.push_back(GraphBuilders::CreateSourceGraphFactoryTimeline());
     m_transformFactories.push_back(GraphBuilders::CreateTransformGraphFactoryDecode());
     m_transformFactories.push_back(GraphBuilders::CreateTransformGraphFactoryVideo());

@@ -21,6 +21,7 @@ public:
     HRESULT Create(const char* container, AVIOContext* io, bool canSeek, std::function<IoPtr()> readBack = {});
     // An option of the container, in the library's words; before the first packet.
     void SetOption(const char* key, int64_t value) { m_options.Set(key, value); }
+    void SetOption(const char* key, const std::string& value) { m_options.Set(key, value.c_str()); }
     // Before the first packet. A code of the stream (codec_tag) is kept where the container knows it. The number of the
     // stream comes back.
     HRESULT AddStream(const AVCodecParameters& parameters, AVRational timeBase, int* stream,

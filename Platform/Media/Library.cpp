@@ -14,6 +14,7 @@ namespace Media
 namespace
 {
 constexpr std::chrono::seconds OpenLimit{60};
+constexpr int64_t LiveProbeBytes = 24 << 20; // five seconds of the densest broadcast
 
 // The libraries say nothing by themselves: what matters comes back as results.
 const bool isQuiet = [] {
@@ -211,6 +212,26 @@ HRESULT Input::Open(IByteReader* reader, const char* formats)
         return hr;
     m_reader = reader;
     m_io = OpenReaderIo(reader);
+    Dictionary options;
+    options.Set("format_whitelist", formats ? formats : GetKnownFormats().c_str());
+    const FoundContainer container = SearchContainer(m_io.get(), reader);
+    options.Set("skip_initial_bytes", container.junk);
+    return OpenContainer(container.format, options);
+}
+
+HRESULT Input::OpenLive(IoPtr io, const char* format, std::chrono::microseconds lookAhead)
+{
+    Close();
+    m_head = {};
+    m_io = std::move(io);
+    Dictionary options;
+    options.Set("analyzeduration", lookAhead.count());
+    options.Set("probesize", LiveProbeBytes);
+    return OpenContainer(av_find_input_format(format), options);
+}
+
+HRESULT Input::OpenContainer(const AVInputFormat* format, Dictionary& options)
+{
     m_context = avformat_alloc_context();
     if (!m_context || !m_io)
     {
@@ -224,12 +245,7 @@ HRESULT Input::Open(IByteReader* reader, const char* formats)
     m_context->io_open = [](AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**) {
         return AVERROR(EACCES);
     };
-    Dictionary options;
-    options.Set("format_whitelist", formats ? formats : GetKnownFormats().c_str());
-    const FoundContainer container = SearchContainer(m_io.get(), reader);
-    options.Set("skip_initial_bytes", container.junk);
-    int code =
-        container.format ? avformat_open_input(&m_context, nullptr, container.format, &options) : AVERROR_INVALIDDATA;
+    int code = format ? avformat_open_input(&m_context, nullptr, format, &options) : AVERROR_INVALIDDATA;
     if (code >= 0)
     {
         if (m_context->iformat->priv_class) // parts of plain sound larger than the usual 4 KB
@@ -240,7 +256,8 @@ HRESULT Input::Open(IByteReader* reader, const char* formats)
     m_deadline = std::chrono::steady_clock::time_point::max();
     if (code < 0)
     {
-        hr = m_io->error < 0 && m_io->error != AVERROR_EOF ? HResultFromAv(m_io->error) : HResultFromAv(code);
+        const HRESULT hr =
+            m_io->error < 0 && m_io->error != AVERROR_EOF ? HResultFromAv(m_io->error) : HResultFromAv(code);
         Close();
         return FAILED(hr) ? hr : E_FAIL;
     }

@@ -70,6 +70,8 @@ public:
     // Finds the container by its content and refuses what isn't in the list ("mov,avi"; null: all that the probe
     // knows). What stands in the file never makes it open another one.
     HRESULT Open(IByteReader* reader, const char* formats = nullptr);
+    // Bytes that come one after the other, in a container that is known. So much of its playing time is looked at.
+    HRESULT OpenLive(IoPtr io, const char* format, std::chrono::microseconds lookAhead);
     void Close();
     HRESULT Read(AVPacket* packet); // S_FALSE: the end
 
@@ -78,6 +80,7 @@ public:
     const std::array<BYTE, 16>& Head() const { return m_head; } // the first bytes of the file
 
 private:
+    HRESULT OpenContainer(const AVInputFormat* format, Dictionary& options); // null: an unknown one
     static int IsLate(void* self);
 
     CComPtr<IByteReader> m_reader;

@@ -46,6 +46,9 @@ struct Seeking : testing::TestWithParam<Kind>
 const Kind kinds[] = {
     {"Mp3", KMT_PROFILENAME_MP3_REALTIME, false},
     {"Wave", KMT_PROFILENAME_PCMWAVE_REALTIME, false},
+    {"ProgramStream", KMT_PROFILENAME_MPEG2_REALTIME, true},
+    {"TransportStream", KMT_PROFILENAME_AVCAAC_TTS_REALTIME, true},
+    {"Flv", KMT_PROFILENAME_FLV_REALTIME, true},
     {"Wmv", KMT_PROFILENAME_WMV_REALTIME, true, true},
 };
 INSTANTIATE_TEST_SUITE_P(, Seeking, testing::ValuesIn(kinds), [](const auto& info) { return info.param.label; });

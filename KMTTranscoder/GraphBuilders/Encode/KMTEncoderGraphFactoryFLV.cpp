@@ -1,4 +1,5 @@
-// The encoder part of FLV files with H.263 and MP3.
+// The encoder part of FLV files and streams with H.263 and MP3.
+#include "KMTTranscoder/GraphBuilders/Encode/RealtimeEncoding.h"
 #include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
 #include "KMTTranscoder/GraphBuilders/KMTBaseGraphBuilders.h"
 #include "Runtime/KMCFPropertyAccessor.h"
@@ -89,8 +90,7 @@ HRESULT FillInResolution(IKMRTTObjectInfo* pObjectInfo, IKMTranscoderProfile* pP
     KM_TRY(pObjectInfo->get_ObjectMetaData(&pMetaData));
     if (!pMetaData)
         return S_OK;
-    if (FAILED(FindStreamByType(pMetaData, L"VIDEO", &pStream)))
-        KM_TRY(FindStreamByType(pMetaData, L"IMAGE", &pStream));
+    KM_TRY(FindPictureStream(pMetaData, &pStream));
     std::tie(width, height) = CKMCFPropertyAccessor(pStream).GetDimension(L"KMDS.MetaData.Resolution");
     KM_TRY(pFlv->SetResolutionX(width));
     return pFlv->SetResolutionY(height);
@@ -135,6 +135,51 @@ protected:
         return CKMTEncoderGraphFactoryBase::ValidateSettings(pOptions, pObjectInfo, pProfile);
     }
 };
+
+// Takes the profile's values as they are.
+class CKMTEncoderGraphFactoryFLVRealtime : public IKMTEncoderGraphFactoryRealtime
+{
+public:
+    bool CanCreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                               IKMTranscoderProfile* pProfile) override
+    {
+        CComBSTR bstrMediaType;
+        return CanValidateProfile(pOptions, pObjectInfo, pProfile) &&
+               SUCCEEDED(pObjectInfo->get_MediaType(&bstrMediaType));
+    }
+    HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                               IKMTranscoderProfile* pProfile, IGraphBuilder* pGraph, PinList& videoPinList,
+                               PinList& audioPinList, IBaseFilter** ppSinkFilter) override
+    {
+        KM_TRACE_SCOPE();
+        if (!pObjectInfo || !pProfile || !pGraph)
+            return E_POINTER;
+        if (audioPinList.empty())
+            return E_INVALIDARG;
+        if (videoPinList.empty())
+            return E_FAIL;
+        KM_TRY(ValidateProfile(pOptions, pObjectInfo, pProfile));
+        CProfileWrapper profileWrapper(pProfile);
+        return BuildFlvEncoderGraph(pGraph, videoPinList, audioPinList, profileWrapper, ppSinkFilter);
+    }
+    bool CanValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo,
+                            IKMTranscoderProfile* pProfile) override
+    {
+        return pObjectInfo && HasRealtimeName(pProfile, {KMT_PROFILENAME_FLV_REALTIME});
+    }
+    HRESULT ValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                            IKMTranscoderProfile* pProfile) override
+    {
+        if (!pObjectInfo)
+            return E_POINTER;
+        if (!CanValidateProfile(pOptions, pObjectInfo, pProfile))
+            return E_FAIL;
+        CComBSTR bstrTvFormat;
+        CComPtr<IKMDSObjectMetaData> pMetaData;
+        KM_TRY(CComQIPtr<IKMTranscoderProfileRealTime>(pProfile)->GetTvFormat(&bstrTvFormat));
+        return pObjectInfo->get_ObjectMetaData(&pMetaData);
+    }
+};
 } // namespace
 
 HRESULT GraphBuilders::BuildFlvEncoderGraph(IGraphBuilder* pGraph, PinList& videoPinList, PinList& audioPinList,
@@ -163,4 +208,8 @@ HRESULT GraphBuilders::BuildFlvEncoderGraph(IGraphBuilder* pGraph, PinList& vide
 std::unique_ptr<IKMTEncoderGraphFactory> GraphBuilders::CreateEncoderGraphFactoryFLV()
 {
     return std::make_unique<CKMTEncoderGraphFactoryFLV>();
+}
+std::unique_ptr<IKMTEncoderGraphFactoryRealtime> GraphBuilders::CreateEncoderGraphFactoryFLVRealtime()
+{
+    return std::make_unique<CKMTEncoderGraphFactoryFLVRealtime>();
 }

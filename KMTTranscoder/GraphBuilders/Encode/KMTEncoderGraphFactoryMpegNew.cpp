@@ -1,4 +1,5 @@
 // The encoder part of MPEG-1 and MPEG-2 files, plain ones and those for discs.
+#include "KMTTranscoder/GraphBuilders/Encode/MpegEncoding.h"
 #include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
 #include "KMTTranscoder/GraphBuilders/KMTBaseGraphBuilders.h"
 #include "KMTTranscoder/GraphBuilders/SubtitleFilter.h"
@@ -9,18 +10,6 @@ using namespace GraphBuilders;
 
 namespace
 {
-struct Bitrates
-{
-    LONG average, peak;
-};
-
-double GetFrameRate(const CProfileWrapper& profileWrapper)
-{
-    double rate = 0;
-    profileWrapper.GetFrameRate(&rate);
-    return rate > 0 ? rate : profileWrapper.GetMpegFrameRateCode() == 4 ? 29.97 : 25; // typed profiles: NTSC or PAL
-}
-
 // What the sound will take, in bit/s. pPin: the one that goes to the muxer; null without sound.
 LONG GetSoundBitrate(const CProfileWrapper& profileWrapper, IPin* pPin)
 {
@@ -41,15 +30,14 @@ LONG GetSoundBitrate(const CProfileWrapper& profileWrapper, IPin* pPin)
                : std::max(profileWrapper.GetAudioBitrate(), coding == KDX_AC3_AUDIO ? mostAc3 : usualMpegAudio);
 }
 
-Bitrates GetBitrates(const CProfileWrapper& profileWrapper, LONG soundBitrate)
+MpegBitrates GetBitrates(const CProfileWrapper& profileWrapper, LONG soundBitrate)
 {
-    constexpr LONG unlimited = 40'000'000, dvdLimit = 9'800'000, svcdLimit = 2'700'000;
+    constexpr LONG dvdLimit = 9'800'000, svcdLimit = 2'700'000;
     const LONG average = profileWrapper.GetVideoBitrate();
     const bool isVariable = profileWrapper.IsVideoBitrateVariable();
     LONG peak = isVariable ? profileWrapper.GetMaxBitrate() : average;
-    if (isVariable && static_cast<ULONG>(peak) >= unlimited)
-        peak = static_cast<LONG>(std::min<double>(
-            unlimited, profileWrapper.GetWidth() * 0.75 * profileWrapper.GetHeight() * GetFrameRate(profileWrapper)));
+    if (isVariable && static_cast<ULONG>(peak) >= UnlimitedMpegBitrate)
+        peak = GetUnlimitedPeak(profileWrapper);
 
     const KDxStreamTypes kind = profileWrapper.GetKDxStreamType();
     if (kind == KDX_TYPE_DVD || kind == KDX_TYPE_SVCD)
@@ -95,94 +83,6 @@ private:
     }
 };
 
-using KMRuntimeLogger::Location;
-// The steps log their failures as those of the build.
-#define BUILD_CALL(...) KM_TRY(KMRuntimeLogger::CheckCall((__VA_ARGS__), L"" #__VA_ARGS__, build))
-
-HRESULT MakeYV12(IGraphBuilder* pGraph, CComPtr<IPin>& pVPin, const Location& build)
-{
-    constexpr KaColorspaceType KaColorspaceType_YV12 = KaColorspace_YV12;
-    if (DirectShowHelper::PinSupportsMediaType(pVPin, MEDIATYPE_Video, MEDIASUBTYPE_YV12))
-        return S_OK;
-    CComPtr<IBaseFilter> pUpStreamFilter, pKaColorSpace;
-    CComPtr<IKaColorspace> pColorSpace;
-    BUILD_CALL(DirectShowHelper::GetFilter(pVPin, &pUpStreamFilter));
-    if (FAILED(pUpStreamFilter.QueryInterface(&pColorSpace)))
-    {
-        BUILD_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaColorspace, L"Kavo Colorspace Converter",
-                                                      &pKaColorSpace));
-        BUILD_CALL(
-            DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pVPin, pKaColorSpace, MEDIATYPE_NULL));
-        BUILD_CALL(pKaColorSpace.QueryInterface(&pColorSpace));
-        BUILD_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pKaColorSpace, PINDIR_OUTPUT, MEDIATYPE_Video,
-                                                                        &pVPin));
-    }
-    BUILD_CALL(pColorSpace->ResetColorspace());
-    BUILD_CALL(pColorSpace->AddColorspace(KaColorspaceType_YV12));
-    return S_OK;
-}
-
-HRESULT AddSoundEncoder(const CProfileWrapper& profileWrapper, IGraphBuilder* pGraph, IPin* pAudioInputPin,
-                        CComPtr<IPin>& pAudioOutputPin, const Location& build)
-{
-    const KaAudioEncFormat eAudioEncFormat = profileWrapper.GetAudioEncFormat();
-    CComPtr<IBaseFilter> pAudioEncoder;
-    CComPtr<IKaAudioEnc> pKaAudioEnc;
-    BUILD_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaAudioEnc, L"Audio Encoder", &pAudioEncoder));
-    BUILD_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pAudioInputPin, pAudioEncoder,
-                                                                            MEDIATYPE_NULL));
-    BUILD_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pAudioEncoder, PINDIR_OUTPUT, MEDIATYPE_Audio,
-                                                                    &pAudioOutputPin));
-    BUILD_CALL(pAudioEncoder.QueryInterface(&pKaAudioEnc));
-    BUILD_CALL(pKaAudioEnc->SetEncodingFormat(eAudioEncFormat));
-    if (eAudioEncFormat == KaAudioEnc_MP2)
-        BUILD_CALL(pKaAudioEnc->SetBitrate(profileWrapper.GetAudioBitrate()));
-    return S_OK;
-}
-
-HRESULT ConfigureEncoder(const CProfileWrapper& profileWrapper, Bitrates bitrates, IBaseFilter* pEncoder,
-                         const Location& build)
-{
-    CComPtr<IKDxMpegVideoEncoder> pIKDxMpegVideoEncoder;
-    KDxMpegVideoEncoderParams params{};
-    KM_TRY(pEncoder->QueryInterface(&pIKDxMpegVideoEncoder));
-    KM_TRY(pIKDxMpegVideoEncoder->GetParams(&params));
-    params.standard = profileWrapper.GetKDxStreamFormat();
-    params.mpeg1 = profileWrapper.IsVideoEncodingMpeg1();
-    params.aspect = profileWrapper.GetKDxAspectRatio();
-    params.frameRate = profileWrapper.GetMpegFrameRateCode();
-    params.complexity = profileWrapper.GetKDxCodingComplexity();
-    params.bitrateMode = profileWrapper.IsVideoBitrateVariable() ? 2 : 1;
-    params.maxGop = profileWrapper.GetMaxGopSize();
-    params.maxBFrames = profileWrapper.GetMaxConsecutiveBFrames();
-    params.signal = profileWrapper.GetFieldOrder();
-    params.averageBitrate = bitrates.average;
-    params.peakBitrate = bitrates.peak;
-    params.width = profileWrapper.GetWidth();
-    params.height = profileWrapper.GetHeight();
-    BUILD_CALL(pIKDxMpegVideoEncoder->SetParams(&params));
-    return S_OK;
-}
-
-HRESULT ConfigureMuxer(const CProfileWrapper& profileWrapper, Bitrates bitrates, IBaseFilter* pMuxer,
-                       const Location& build)
-{
-    CComPtr<IKDxMpegEncoder> pIKDxMpegEncoder;
-    KDxMpegEncoderParams params{};
-    KM_TRY(pMuxer->QueryInterface(&pIKDxMpegEncoder));
-    KM_TRY(pIKDxMpegEncoder->GetParams(&params));
-    params.kind = profileWrapper.GetKDxStreamType();
-    params.standard = profileWrapper.GetKDxStreamFormat();
-    params.averageVideoBitrate = bitrates.average;
-    params.peakVideoBitrate = bitrates.peak;
-    params.variableBitrate = profileWrapper.IsVideoBitrateVariable();
-    params.audioKind = profileWrapper.GetKDxAudioCodingType();
-    params.audioBitrate = profileWrapper.GetAudioBitrate() / 1000;
-    BUILD_CALL(pIKDxMpegEncoder->SetParams(&params));
-    return S_OK;
-}
-#undef BUILD_CALL
-
 HRESULT CKMTEncoderGraphFactoryMpegNew::CreateEncoderGraph(IKMTranscoderOptions* pOptions,
                                                            IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
                                                            CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
@@ -195,10 +95,10 @@ HRESULT CKMTEncoderGraphFactoryMpegNew::CreateEncoderGraph(IKMTranscoderOptions*
     if (videoPinList.empty() || !IsMyType(wszProfileType))
         return E_INVALIDARG;
     KM_TRY(TakeValidCopy(*this, pOptions, pObjectInfo, wszProfileType, profileWrapper));
-    const Location build = Location::current();
+    const auto build = KMRuntimeLogger::Location::current();
 
-    CComPtr<IBaseFilter> pMpegVideoEncoder, pMpegMuxer, pWriter;
-    CComPtr<IPin> pVPin = videoPinList.front(), pVideoPin, pAudioOutputPin;
+    CComPtr<IBaseFilter> pMpegVideoEncoder, pMpegMuxer;
+    CComPtr<IPin> pVPin = videoPinList.front(), pAudioOutputPin;
     KM_CHECK_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KavoMpegVideoEncoder, L"Kavo MPEG Encoder",
                                                      &pMpegVideoEncoder));
     KM_TRY(MakeYV12(pGraph, pVPin, build));
@@ -211,23 +111,11 @@ HRESULT CKMTEncoderGraphFactoryMpegNew::CreateEncoderGraph(IKMTranscoderOptions*
     else if (!audioPinList.empty())
         KM_TRY(AddSoundEncoder(profileWrapper, pGraph, audioPinList.front(), pAudioOutputPin, build));
 
-    const Bitrates bitrates = GetBitrates(profileWrapper, GetSoundBitrate(profileWrapper, pAudioOutputPin));
-    KM_TRY(ConfigureEncoder(profileWrapper, bitrates, pMpegVideoEncoder, build));
+    const MpegBitrates bitrates = GetBitrates(profileWrapper, GetSoundBitrate(profileWrapper, pAudioOutputPin));
+    KM_TRY(ConfigureMpegEncoder(profileWrapper, bitrates, 0, pMpegVideoEncoder, build));
     KM_CHECK_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KDxMpegEncoder, L"Mpeg Muxer", &pMpegMuxer));
-    KM_TRY(ConfigureMuxer(profileWrapper, bitrates, pMpegMuxer, build));
-    KM_CHECK_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pMpegVideoEncoder, PINDIR_OUTPUT,
-                                                                       MEDIATYPE_Video, &pVideoPin));
-    KM_CHECK_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorTypeDirect(pGraph, pVideoPin, pMpegMuxer,
-                                                                                     MEDIATYPE_NULL));
-    if (pAudioOutputPin)
-        KM_CHECK_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorTypeDirect(pGraph, pAudioOutputPin,
-                                                                                         pMpegMuxer, MEDIATYPE_NULL));
-
-    KM_TRY(AddCustomFilter(pGraph, &IKMPCCustomFilterFactory::CreateCustomFileWriterFilter, L"Custom File Writer",
-                           &pWriter));
-    KM_TRY(DirectShowHelper::ConnectFirstUnconnectedPinsByMajorType(pGraph, pMpegMuxer, MEDIATYPE_NULL, pWriter,
-                                                                    MEDIATYPE_NULL));
-    return pWriter.CopyTo(ppSinkFilter);
+    KM_TRY(ConfigureMpegMuxer(profileWrapper, bitrates, pMpegMuxer, build));
+    return ConnectMuxerAndWriter(pGraph, pMpegVideoEncoder, pAudioOutputPin, pMpegMuxer, ppSinkFilter, build);
 }
 } // namespace
 

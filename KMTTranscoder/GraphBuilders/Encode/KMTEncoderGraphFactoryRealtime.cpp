@@ -23,9 +23,20 @@ constexpr RealtimeFactoryEntry realtimeFactories[] = {
     {KMT_PROFILENAME_LPCM_REALTIME, CreateEncoderGraphFactoryLpcmRealtime},
     {KMT_PROFILENAME_PCMWAVE_REALTIME, CreateEncoderGraphFactoryWaveRealtime},
     {KMT_PROFILENAME_MP3_REALTIME, CreateEncoderGraphFactoryMp3Realtime},
+    {KMT_PROFILENAME_MPEG1_REALTIME, CreateEncoderGraphFactoryMpegRealtime},
+    {KMT_PROFILENAME_MPEG2_REALTIME, CreateEncoderGraphFactoryMpegRealtime},
+    {KMT_PROFILENAME_MPEG2_TTS_REALTIME, CreateEncoderGraphFactoryMpegRealtime},
+    {KMT_PROFILENAME_AVCAAC_TTS_REALTIME, CreateEncoderGraphFactoryMpegRealtime},
+    {KMT_PROFILENAME_VCD_REALTIME, CreateEncoderGraphFactoryMpegRealtime},
+    {KMT_PROFILENAME_SVCD_REALTIME, CreateEncoderGraphFactoryMpegRealtime},
+    {KMT_PROFILENAME_DVD_REALTIME, CreateEncoderGraphFactoryMpegRealtime},
+    {KMT_PROFILENAME_MPEG4PS_MOBILE_REALTIME, CreateEncoderGraphFactoryMpeg4psRealtime},
+    {KMT_PROFILENAME_MPEG4PS_PORTABLE_REALTIME, CreateEncoderGraphFactoryMpeg4psRealtime},
+    {KMT_PROFILENAME_MPEG4PS_REALTIME, CreateEncoderGraphFactoryMpeg4psRealtime},
     {KMT_PROFILENAME_WMA_REALTIME, CreateEncoderGraphFactoryWindowsMediaRealtime},
     {KMT_PROFILENAME_WMV_REALTIME, CreateEncoderGraphFactoryWindowsMediaRealtime},
     {KMT_PROFILENAME_WMV_ADVANCED_REALTIME, CreateEncoderGraphFactoryWindowsMediaRealtime},
+    {KMT_PROFILENAME_FLV_REALTIME, CreateEncoderGraphFactoryFLVRealtime},
 };
 
 bool IsRealtimeType(const wchar_t* wszProfileType)

@@ -16,11 +16,6 @@ using KMTWindowsMedia::IsWindowsMediaAvailable;
 
 namespace
 {
-struct Limits
-{
-    LONG usual, least, most;
-    LONG Fit(LONG value) const { return value == 0 ? usual : std::clamp(value, least, most); }
-};
 constexpr Limits widths{720, 32, 2048}, heights{576, 32, 2048};
 constexpr Limits videoBitrates{5050000, 100000, 10000000}, audioBitrates{216000, 48000, 384000};
 

@@ -3,6 +3,7 @@
 
 #include "KMTTranscoder/GraphBuilders/GraphFactories.h"
 
+#include <algorithm>
 #include <initializer_list>
 #include <optional>
 
@@ -14,6 +15,17 @@ std::unique_ptr<IKMTEncoderGraphFactoryRealtime> CreateEncoderGraphFactoryLpcmRe
 std::unique_ptr<IKMTEncoderGraphFactoryRealtime> CreateEncoderGraphFactoryWaveRealtime();
 std::unique_ptr<IKMTEncoderGraphFactoryRealtime> CreateEncoderGraphFactoryMp3Realtime();
 std::unique_ptr<IKMTEncoderGraphFactoryRealtime> CreateEncoderGraphFactoryWindowsMediaRealtime();
+std::unique_ptr<IKMTEncoderGraphFactoryRealtime> CreateEncoderGraphFactoryMpegRealtime();
+std::unique_ptr<IKMTEncoderGraphFactoryRealtime> CreateEncoderGraphFactoryMpeg4psRealtime();
+std::unique_ptr<IKMTEncoderGraphFactoryRealtime> CreateEncoderGraphFactoryFLVRealtime();
+
+// Of a value in a profile, where 0 means the usual one.
+struct Limits
+{
+    LONG usual, least, most;
+    LONG Fit(LONG value) const { return value == 0 ? usual : std::clamp(value, least, most); }
+    bool Holds(LONG value) const { return least <= value && value <= most; }
+};
 
 // Fails for a profile that is not a realtime one.
 HRESULT GetRealtimeName(IKMTranscoderProfile* pProfile, CComBSTR& bstrName);

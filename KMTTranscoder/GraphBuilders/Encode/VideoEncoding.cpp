@@ -30,6 +30,12 @@ HRESULT GraphBuilders::FindStreamByType(IKMDSObjectMetaData* pMetaData, const wc
     return E_FAIL;
 }
 
+HRESULT GraphBuilders::FindPictureStream(IKMDSObjectMetaData* pMetaData, IKMCFPropertyHolder** ppStream)
+{
+    return SUCCEEDED(FindStreamByType(pMetaData, L"VIDEO", ppStream)) ? S_OK
+                                                                      : FindStreamByType(pMetaData, L"IMAGE", ppStream);
+}
+
 HRESULT GraphBuilders::TakeValidCopy(IKMTEncoderGraphFactory& factory, IKMTranscoderOptions* pOptions,
                                      IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
                                      CProfileWrapper& profileWrapper)

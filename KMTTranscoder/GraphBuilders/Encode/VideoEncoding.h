@@ -12,6 +12,8 @@ namespace GraphBuilders
 CObjectMediaType GetSourceMediaType(IKMRTTObjectInfo* pObjectInfo);
 // The first stream of this type, such as "VIDEO"; E_FAIL when there is none.
 HRESULT FindStreamByType(IKMDSObjectMetaData* pMetaData, const wchar_t* wszStreamType, IKMCFPropertyHolder** ppStream);
+// The first stream of type "VIDEO", else of type "IMAGE".
+HRESULT FindPictureStream(IKMDSObjectMetaData* pMetaData, IKMCFPropertyHolder** ppStream);
 // The job goes on with a copy of a typed profile, which the factory has validated; the client's stays as it is.
 HRESULT TakeValidCopy(IKMTEncoderGraphFactory& factory, IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
                       const wchar_t* wszProfileType, CProfileWrapper& profileWrapper);

@@ -1,10 +1,8 @@
 // The muxer of MPEG files and of the streams that discs are made from: one stream of pictures, at most one of sound.
 // Coded sound is copied, PCM is coded as the record says.
+#include "ClockedMuxer.h"
 #include "Media/Component.h"
-#include "Media/FileMuxer.h"
 #include "Media/MpegVideo.h"
-#include "TimedPackets.h"
-#include "UnbrokenSound.h"
 
 #include <algorithm>
 #include <optional>
@@ -51,14 +49,10 @@ bool IsPcm(const CMediaType& type)
     return type.majortype == MEDIATYPE_Audio && type.subtype == MEDIASUBTYPE_PCM && type.WaveFormat();
 }
 
-// Writes on the threads of its inputs, under one lock.
-class MpegMuxer : public With<CMediaTransform, IKDxMpegEncoder>
+class MpegMuxer : public With<ClockedMuxer, IKDxMpegEncoder>
 {
 public:
-    MpegMuxer(IUnknown* outer, HRESULT*)
-        : With(L"Mpeg Muxer", outer, CLSID_KDxMpegEncoder, {.grows = true, .paces = true, .needsData = true})
-    {
-    }
+    MpegMuxer(IUnknown* outer, HRESULT*) : With(L"Mpeg Muxer", outer, CLSID_KDxMpegEncoder) {}
 
     HRESULT GetParams(KDxMpegEncoderParams* params) override
     {
@@ -83,12 +77,10 @@ protected:
     HRESULT CheckInput(int input, const CMediaType& type) override
     {
         const AVCodecID codec = StreamFromType(type).parameters->codec_id;
-        const int taken = FindInput(IsPictures(codec) ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO);
         const bool fits = IsPictures(codec) || IsPcm(type) || codec == AV_CODEC_ID_MP2 ||
                           (codec == AV_CODEC_ID_AC3 && !Kind().isMpegAudioOnly);
-        return fits && (taken < 0 || taken == input) ? S_OK : S_FALSE;
+        return fits && HasRoomFor(input, IsPictures(codec) ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO) ? S_OK : S_FALSE;
     }
-    std::vector<MediaStream> GetOutputs() override { return {ByteStream()}; }
 
     HRESULT OnStart() override
     {
@@ -100,10 +92,9 @@ protected:
         if (const int input = FindInput(AVMEDIA_TYPE_AUDIO); input >= 0)
             sound = OpenSound(InputStream(input));
         BeginFile(*pictures.parameters, sound ? sound->Get() : nullptr);
-        AddPictureStream(pictures);
+        AddMpegPictures(pictures);
         if (sound)
-            AddSoundStream(**sound);
-        m_picturesEnd = 0;
+            AddSoundStream(**sound, BluRayLpcmSamples).id = Kind().IsTransport() ? BluRaySoundPid : 0;
         return S_OK;
     }
     HRESULT Process(int input, MediaUnit unit) override
@@ -124,18 +115,9 @@ protected:
         m_sound->End();
         return hr;
     }
-    HRESULT Finish() override
-    {
-        HRESULT hr = m_sound ? m_sound->KeepUpWith(m_picturesEnd) : S_OK;
-        if (SUCCEEDED(hr))
-            hr = m_muxer.Finish();
-        return SUCCEEDED(hr) && m_timedPackets ? m_timedPackets->Finish() : hr;
-    }
     void OnStop() override
     {
-        m_muxer.Close();
-        m_timedPackets.reset();
-        m_sound.reset();
+        ClockedMuxer::OnStop();
         m_soundEncoder.Close();
     }
 
@@ -146,20 +128,6 @@ private:
         return m_params;
     }
     const KindRow& Kind() { return Kinds[Params().kind - 1]; }
-    int FindInput(AVMediaType kind) const
-    {
-        for (int i = 0; i < GetInputCount(); ++i)
-        {
-            if (IsInputConnected(i) && InputStream(i).parameters->codec_type == kind)
-                return i;
-        }
-        return -1;
-    }
-    static void Require(HRESULT hr)
-    {
-        if (FAILED(hr))
-            AtlThrow(hr);
-    }
 
     // The sound as it will stand in the file.
     CStreamParameters OpenSound(const MediaStream& input)
@@ -216,11 +184,9 @@ private:
         m_muxer.SetOption("pes_payload_size", 0); // each frame of sound with a header of its own
         m_muxer.SetOption("pcr_period", 80);
     }
-    void AddPictureStream(const MediaStream& pictures)
+    void AddMpegPictures(const MediaStream& pictures)
     {
-        Require(m_muxer.AddStream(*pictures.parameters, pictures.timeBase, &m_pictureStream));
-        AVStream& stream = *m_muxer.Context()->streams[m_pictureStream];
-        stream.avg_frame_rate = pictures.frameRate;
+        AVStream& stream = AddPictureStream(pictures);
         if (Kind().IsTransport())
             stream.id = BluRayPicturesPid;
         uint8_t* const room = AddSideData(stream, AV_PKT_DATA_CPB_PROPERTIES, sizeof(AVCPBProperties));
@@ -229,25 +195,6 @@ private:
         const AVCPBProperties buffer{.max_bitrate = pictures.parameters->bit_rate,
                                      .buffer_size = GetMpegBufferBits(*pictures.parameters)};
         memcpy(room, &buffer, sizeof(buffer));
-    }
-    void AddSoundStream(const AVCodecParameters& sound)
-    {
-        int stream = 0;
-        Require(m_muxer.AddStream(sound, {1, sound.sample_rate}, &stream));
-        if (Kind().IsTransport())
-            m_muxer.Context()->streams[stream]->id = BluRaySoundPid;
-        m_sound.emplace(sound, BluRayLpcmSamples, [this, stream](PacketPtr packet, AVRational timeBase) {
-            return IsStopping() ? S_FALSE : m_muxer.Write(stream, std::move(packet), timeBase);
-        });
-    }
-
-    HRESULT WritePicture(MediaUnit unit)
-    {
-        if (!unit.packet)
-            return E_UNEXPECTED;
-        m_picturesEnd = std::max(m_picturesEnd, unit.End());
-        const HRESULT hr = m_sound ? m_sound->KeepUpWith(m_picturesEnd) : S_OK;
-        return hr == S_OK ? m_muxer.Write(m_pictureStream, std::move(unit.packet), unit.timeBase) : hr;
     }
     HRESULT EncodeSound(const AVFrame* frame, AVRational timeBase)
     {
@@ -261,13 +208,7 @@ private:
     KDxMpegEncoderParams m_params{.kind = 3, .standard = 1, .variableBitrate = 1, .audioBitrate = 224};
 
     // A run.
-    std::mutex m_muxerLock;
-    std::optional<TimedPackets> m_timedPackets;
-    FileMuxer m_muxer;
-    int m_pictureInput = -1, m_pictureStream = 0;
-    REFERENCE_TIME m_picturesEnd = 0;
     SoundEncoder m_soundEncoder; // open for PCM
-    std::optional<UnbrokenSound> m_sound;
 };
 
 const ClassRegistration registration(ClassEntry{CLSID_KDxMpegEncoder, CreateComponent<MpegMuxer>, L"Mpeg Muxer"});

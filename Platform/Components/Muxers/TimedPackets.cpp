@@ -99,7 +99,8 @@ private:
         for (const auto& [number, packet] : m_waiting)
         {
             const int64_t time = m_referenceTime + (number - m_referenceNumber) * m_spanTicks / m_spanPackets;
-            avio_wb32(m_target, static_cast<unsigned>(static_cast<uint64_t>(std::max<int64_t>(time, 0)) & mask));
+            if (m_form.timeBits)
+                avio_wb32(m_target, static_cast<unsigned>(static_cast<uint64_t>(std::max<int64_t>(time, 0)) & mask));
             avio_write(m_target, packet.data(), PacketSize);
         }
         m_waiting.clear();

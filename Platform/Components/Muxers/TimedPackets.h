@@ -7,7 +7,7 @@ namespace Media
 {
 struct TimedPacketForm
 {
-    int timeBits = 32;   // Blu-ray discs: 30
+    int timeBits = 32;   // Blu-ray discs: 30; 0: packets of 188 bytes, without their times
     int givenSize = 188; // 192 from a muxer that writes times of its own: they are replaced
     int unitPackets = 1; // the stream is filled up to a multiple of so many
 };

@@ -1,5 +1,6 @@
 // Hands out the filters that have no class id of their own. Two of them the engine brings.
 #include "Components/Muxers/Packagers.h"
+#include "Components/Sources/LiveTv.h"
 
 #include <ClassTable.h>
 #include <KavoFilters.h>
@@ -28,8 +29,8 @@ public:
     HRESULT CreateAdtsPackager(IUnknown** out) override { return Make(Media::CreateAdtsPackager, out); }
     HRESULT CreateWavePackager(IUnknown** out) override { return Make(Media::CreateWavePackager, out); }
     HRESULT CreateMultipleAudioSource(IUnknown** out) override { return Make(Media::CreateLpcmSource, out); }
-    HRESULT CreateTvStreamSource(IUnknown** out) override { return Make(nullptr, out); }
-    HRESULT CreateTvDemultiplexer(IUnknown** out) override { return Make(nullptr, out); }
+    HRESULT CreateTvStreamSource(IUnknown** out) override { return Make(Media::CreateTvStreamSource, out); }
+    HRESULT CreateTvDemultiplexer(IUnknown** out) override { return Make(Media::CreateTvDemultiplexer, out); }
     HRESULT CreateAiffPackager(IUnknown** out) override { return Make(Media::CreateAiffPackager, out); }
 };
 

@@ -1,5 +1,5 @@
 // The source of every ordinary file: bytes on one pin, read by the splitter behind it.
-#include "Media/Component.h"
+#include "ByteSourcePin.h"
 #include "Media/Library.h"
 
 namespace Media
@@ -8,21 +8,12 @@ namespace
 {
 class FileSource;
 
-class FileSourcePin : public With<CBaseOutputPin, IByteReader>
+class FileSourcePin : public ByteSourcePin
 {
 public:
     FileSourcePin(FileSource* filter, CCritSec* lock, HRESULT* hr);
 
-    HRESULT CheckMediaType(const CMediaType* type) override
-    {
-        return type->majortype == MEDIATYPE_Stream ? S_OK : S_FALSE;
-    }
     HRESULT GetMediaType(int position, CMediaType* type) override;
-    // Nothing is delivered here: whoever is behind reads.
-    HRESULT CompleteConnect(IPin*) override { return S_OK; }
-    HRESULT Active() override { return S_OK; }
-    HRESULT Inactive() override { return S_OK; }
-
     HRESULT ReadAt(LONGLONG position, void* buffer, ULONG size, ULONG* read) override;
     HRESULT GetLength(LONGLONG* length) override;
     HRESULT SetInterrupted(BOOL interrupted) override;
@@ -106,10 +97,7 @@ private:
     CMediaType m_type;
 };
 
-FileSourcePin::FileSourcePin(FileSource* filter, CCritSec* lock, HRESULT* hr)
-    : With(L"FileSourcePin", filter, lock, hr, L"Output")
-{
-}
+FileSourcePin::FileSourcePin(FileSource* filter, CCritSec* lock, HRESULT* hr) : ByteSourcePin(filter, lock, hr) {}
 HRESULT FileSourcePin::GetMediaType(int position, CMediaType* type)
 {
     auto* filter = static_cast<FileSource*>(m_pFilter);

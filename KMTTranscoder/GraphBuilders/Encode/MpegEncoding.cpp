@@ -1,0 +1,146 @@
+#include "KMTTranscoder/GraphBuilders/Encode/MpegEncoding.h"
+
+#include "KMTTranscoder/GraphBuilders/KMTBaseGraphBuilders.h"
+
+#include <algorithm>
+
+using KMRuntimeLogger::Location;
+
+namespace GraphBuilders
+{
+namespace
+{
+constexpr LONG MainProfile = 4;
+constexpr LONG TopFieldFirst = 2, AnyFieldOrder = 4;
+
+double GetFrameRate(const CProfileWrapper& profileWrapper)
+{
+    double rate = 0;
+    profileWrapper.GetFrameRate(&rate);
+    return rate > 0 ? rate : profileWrapper.GetMpegFrameRateCode() == 4 ? 29.97 : 25; // typed profiles: NTSC or PAL
+}
+} // namespace
+
+LONG GetUnlimitedPeak(const CProfileWrapper& profileWrapper)
+{
+    return static_cast<LONG>(
+        std::min<double>(UnlimitedMpegBitrate,
+                         profileWrapper.GetWidth() * 0.75 * profileWrapper.GetHeight() * GetFrameRate(profileWrapper)));
+}
+
+// The steps log their failures as those of the build.
+#define BUILD_CALL(...) KM_TRY(KMRuntimeLogger::CheckCall((__VA_ARGS__), L"" #__VA_ARGS__, build))
+
+HRESULT MakeYV12(IGraphBuilder* pGraph, CComPtr<IPin>& pVPin, const Location& build)
+{
+    constexpr KaColorspaceType KaColorspaceType_YV12 = KaColorspace_YV12;
+    if (DirectShowHelper::PinSupportsMediaType(pVPin, MEDIATYPE_Video, MEDIASUBTYPE_YV12))
+        return S_OK;
+    CComPtr<IBaseFilter> pUpStreamFilter, pKaColorSpace;
+    CComPtr<IKaColorspace> pColorSpace;
+    BUILD_CALL(DirectShowHelper::GetFilter(pVPin, &pUpStreamFilter));
+    if (FAILED(pUpStreamFilter.QueryInterface(&pColorSpace)))
+    {
+        BUILD_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaColorspace, L"Kavo Colorspace Converter",
+                                                      &pKaColorSpace));
+        BUILD_CALL(
+            DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pVPin, pKaColorSpace, MEDIATYPE_NULL));
+        BUILD_CALL(pKaColorSpace.QueryInterface(&pColorSpace));
+        BUILD_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pKaColorSpace, PINDIR_OUTPUT, MEDIATYPE_Video,
+                                                                        &pVPin));
+    }
+    BUILD_CALL(pColorSpace->ResetColorspace());
+    BUILD_CALL(pColorSpace->AddColorspace(KaColorspaceType_YV12));
+    return S_OK;
+}
+
+HRESULT AddSoundEncoder(const CProfileWrapper& profileWrapper, IGraphBuilder* pGraph, IPin* pAudioInputPin,
+                        CComPtr<IPin>& pAudioOutputPin, const Location& build)
+{
+    const KaAudioEncFormat eAudioEncFormat = profileWrapper.GetAudioEncFormat();
+    CComPtr<IBaseFilter> pAudioEncoder;
+    CComPtr<IKaAudioEnc> pKaAudioEnc;
+    BUILD_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaAudioEnc, L"Audio Encoder", &pAudioEncoder));
+    BUILD_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pAudioInputPin, pAudioEncoder,
+                                                                            MEDIATYPE_NULL));
+    BUILD_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pAudioEncoder, PINDIR_OUTPUT, MEDIATYPE_Audio,
+                                                                    &pAudioOutputPin));
+    BUILD_CALL(pAudioEncoder.QueryInterface(&pKaAudioEnc));
+    BUILD_CALL(pKaAudioEnc->SetEncodingFormat(eAudioEncFormat));
+    if (eAudioEncFormat == KaAudioEnc_MP2 || profileWrapper.IsRealtimeProfile())
+        BUILD_CALL(pKaAudioEnc->SetBitrate(profileWrapper.GetAudioBitrate()));
+    return S_OK;
+}
+
+HRESULT ConfigureMpegEncoder(const CProfileWrapper& profileWrapper, MpegBitrates bitrates, LONG level,
+                             IBaseFilter* pEncoder, const Location& build)
+{
+    CComPtr<IKDxMpegVideoEncoder> pIKDxMpegVideoEncoder;
+    KDxMpegVideoEncoderParams params{};
+    KM_TRY(pEncoder->QueryInterface(&pIKDxMpegVideoEncoder));
+    KM_TRY(pIKDxMpegVideoEncoder->GetParams(&params));
+    params.standard = profileWrapper.GetKDxStreamFormat();
+    params.mpeg1 = profileWrapper.IsVideoEncodingMpeg1();
+    params.aspect = profileWrapper.GetKDxAspectRatio();
+    params.frameRate = profileWrapper.GetMpegFrameRateCode();
+    params.complexity = profileWrapper.GetKDxCodingComplexity();
+    params.bitrateMode = profileWrapper.IsVideoBitrateVariable() ? 2 : 1;
+    params.maxGop = profileWrapper.GetMaxGopSize();
+    params.maxBFrames = profileWrapper.GetMaxConsecutiveBFrames();
+    params.signal = profileWrapper.GetFieldOrder();
+    params.averageBitrate = bitrates.average;
+    params.peakBitrate = bitrates.peak;
+    params.width = profileWrapper.GetWidth();
+    params.height = profileWrapper.GetHeight();
+    if (profileWrapper.IsRealtimeProfile())
+        params.profile = MainProfile;
+    if (level)
+        params.level = level;
+    BUILD_CALL(pIKDxMpegVideoEncoder->SetParams(&params));
+    return S_OK;
+}
+
+HRESULT ConfigureMpegMuxer(const CProfileWrapper& profileWrapper, MpegBitrates bitrates, IBaseFilter* pMuxer,
+                           const Location& build)
+{
+    CComPtr<IKDxMpegEncoder> pIKDxMpegEncoder;
+    KDxMpegEncoderParams params{};
+    KM_TRY(pMuxer->QueryInterface(&pIKDxMpegEncoder));
+    KM_TRY(pIKDxMpegEncoder->GetParams(&params));
+    params.kind = profileWrapper.GetKDxStreamType();
+    params.standard = profileWrapper.GetKDxStreamFormat();
+    params.averageVideoBitrate = bitrates.average;
+    params.peakVideoBitrate = bitrates.peak;
+    params.variableBitrate = profileWrapper.IsVideoBitrateVariable();
+    params.audioKind = profileWrapper.GetKDxAudioCodingType();
+    params.audioBitrate = profileWrapper.GetAudioBitrate() / 1000;
+    if (profileWrapper.IsRealtimeProfile())
+    {
+        const LONG order = profileWrapper.GetFieldOrder();
+        params.progressive = params.progressive2 = order < TopFieldFirst || order > AnyFieldOrder;
+        params.topFieldFirst = order == TopFieldFirst || order == AnyFieldOrder;
+    }
+    BUILD_CALL(pIKDxMpegEncoder->SetParams(&params));
+    return S_OK;
+}
+
+HRESULT ConnectMuxerAndWriter(IGraphBuilder* pGraph, IBaseFilter* pMpegVideoEncoder, IPin* pAudioOutputPin,
+                              IBaseFilter* pMpegMuxer, IBaseFilter** ppSinkFilter, const Location& build)
+{
+    CComPtr<IPin> pVideoPin;
+    CComPtr<IBaseFilter> pWriter;
+    BUILD_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pMpegVideoEncoder, PINDIR_OUTPUT, MEDIATYPE_Video,
+                                                                    &pVideoPin));
+    BUILD_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorTypeDirect(pGraph, pVideoPin, pMpegMuxer,
+                                                                                  MEDIATYPE_NULL));
+    if (pAudioOutputPin)
+        BUILD_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorTypeDirect(pGraph, pAudioOutputPin,
+                                                                                      pMpegMuxer, MEDIATYPE_NULL));
+
+    KM_TRY(AddCustomFilter(pGraph, &IKMPCCustomFilterFactory::CreateCustomFileWriterFilter, L"Custom File Writer",
+                           &pWriter));
+    KM_TRY(DirectShowHelper::ConnectFirstUnconnectedPinsByMajorType(pGraph, pMpegMuxer, MEDIATYPE_NULL, pWriter,
+                                                                    MEDIATYPE_NULL));
+    return pWriter.CopyTo(ppSinkFilter);
+}
+} // namespace GraphBuilders

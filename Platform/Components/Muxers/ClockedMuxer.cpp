@@ -1,0 +1,71 @@
+#include "ClockedMuxer.h"
+
+#include <algorithm>
+
+namespace Media
+{
+HRESULT ClockedMuxer::Finish()
+{
+    HRESULT hr = m_sound ? m_sound->KeepUpWith(m_picturesEnd) : S_OK;
+    if (SUCCEEDED(hr))
+        hr = m_muxer.Finish();
+    return SUCCEEDED(hr) && m_timedPackets ? m_timedPackets->Finish() : hr;
+}
+
+void ClockedMuxer::OnStop()
+{
+    m_muxer.Close();
+    m_timedPackets.reset();
+    m_sound.reset();
+    m_picturesEnd = 0;
+}
+
+int ClockedMuxer::FindInput(AVMediaType kind) const
+{
+    for (int i = 0; i < GetInputCount(); ++i)
+    {
+        if (IsInputConnected(i) && InputStream(i).parameters->codec_type == kind)
+            return i;
+    }
+    return -1;
+}
+
+bool ClockedMuxer::HasRoomFor(int input, AVMediaType kind) const
+{
+    const int taken = FindInput(kind);
+    return taken < 0 || taken == input;
+}
+
+void ClockedMuxer::Require(HRESULT hr)
+{
+    if (FAILED(hr))
+        AtlThrow(hr);
+}
+
+AVStream& ClockedMuxer::AddPictureStream(const MediaStream& pictures)
+{
+    Require(m_muxer.AddStream(*pictures.parameters, pictures.timeBase, &m_pictureStream));
+    AVStream& stream = *m_muxer.Context()->streams[m_pictureStream];
+    stream.avg_frame_rate = pictures.frameRate;
+    return stream;
+}
+
+AVStream& ClockedMuxer::AddSoundStream(const AVCodecParameters& sound, int frameSize)
+{
+    int stream = 0;
+    Require(m_muxer.AddStream(sound, {1, sound.sample_rate}, &stream));
+    m_sound.emplace(sound, frameSize, [this, stream](PacketPtr packet, AVRational timeBase) {
+        return IsStopping() ? S_FALSE : m_muxer.Write(stream, std::move(packet), timeBase);
+    });
+    return *m_muxer.Context()->streams[stream];
+}
+
+HRESULT ClockedMuxer::WritePicture(MediaUnit unit)
+{
+    if (!unit.packet)
+        return E_UNEXPECTED;
+    m_picturesEnd = std::max(m_picturesEnd, unit.End());
+    const HRESULT hr = m_sound ? m_sound->KeepUpWith(m_picturesEnd) : S_OK;
+    return hr == S_OK ? m_muxer.Write(m_pictureStream, std::move(unit.packet), unit.timeBase) : hr;
+}
+} // namespace Media

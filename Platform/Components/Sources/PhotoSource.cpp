@@ -1,0 +1,107 @@
+// The source of image files: a film of one second that shows the picture, upright and decoded.
+#include "Media/Component.h"
+#include "Media/PictureChain.h"
+#include "Media/StillPicture.h"
+
+namespace Media
+{
+namespace
+{
+constexpr int Pictures = 25; // the same one again and again: players end a film where its last picture begins
+constexpr AVRational Rate{Pictures, 1}, TimeBase{1, Pictures};
+
+HRESULT MakeUpright(FramePtr& picture)
+{
+    PictureSteps steps;
+    if (const AVFrameSideData* matrix = av_frame_get_side_data(picture.get(), AV_FRAME_DATA_DISPLAYMATRIX))
+        steps.Orient(matrix->data);
+    av_frame_remove_side_data(picture.get(), AV_FRAME_DATA_DISPLAYMATRIX);
+    picture->pts = 0;
+    PictureChain chain(steps, Rate);
+    HRESULT hr = chain.Put(picture.get(), TimeBase);
+    if (SUCCEEDED(hr))
+        hr = chain.Put(nullptr, TimeBase);
+    if (SUCCEEDED(hr))
+        hr = chain.Take(&picture);
+    return hr == S_FALSE ? E_FAIL : hr;
+}
+
+class PhotoSource : public With<CMediaSplitter, IFileSourceFilter, IKavoIStreamFileSource, IKavoIStreamFileSourceFlag>
+{
+public:
+    PhotoSource(IUnknown* outer, HRESULT*) : With(L"Kavo Photo Source", outer, CLSID_KavoPhotoSource, false) {}
+
+    HRESULT Load(LPCOLESTR path, const AM_MEDIA_TYPE* type) override
+    {
+        if (!path)
+            return E_POINTER;
+        return Guarded([&] {
+            CComPtr<IStream> stream;
+            HRESULT hr = OpenFileStream(path, &stream);
+            if (SUCCEEDED(hr))
+                hr = OpenStream(stream, type);
+            if (SUCCEEDED(hr))
+                m_path = path;
+            return hr;
+        });
+    }
+    HRESULT GetCurFile(LPOLESTR* path, AM_MEDIA_TYPE* type) override
+    {
+        if (type)
+            *type = {};
+        return CopyText(m_path, path);
+    }
+    HRESULT OpenStream(IStream* stream, const AM_MEDIA_TYPE*) override
+    {
+        if (!stream)
+            return E_POINTER;
+        return m_picture ? E_UNEXPECTED : Guarded([&] { return Show(stream); });
+    }
+    HRESULT SetFlag(INT, INT) override { return S_OK; }
+
+protected:
+    HRESULT Read(int* output, MediaUnit* unit) override
+    {
+        if (m_next >= Pictures)
+            return S_FALSE;
+        FramePtr picture = NewFrame();
+        Check(av_frame_ref(picture.get(), m_picture.get()));
+        picture->pts = m_next++;
+        Duration(*picture) = 1;
+        *output = 0;
+        *unit = MediaUnit(std::move(picture), TimeBase);
+        return S_OK;
+    }
+    HRESULT Seek(REFERENCE_TIME position) override
+    {
+        m_next = av_rescale_q_rnd(position, MediaTimeBase, TimeBase, AV_ROUND_UP);
+        return S_OK;
+    }
+
+private:
+    HRESULT Show(IStream* stream)
+    {
+        FramePtr picture;
+        HRESULT hr = LoadPicture(stream, &picture);
+        if (SUCCEEDED(hr))
+            hr = MakeUpright(picture);
+        if (FAILED(hr))
+            return hr;
+        const AVRational pixel = picture->sample_aspect_ratio;
+        const MediaStream shown =
+            VideoStream(picture->width, picture->height, pixel.num > 0 ? pixel : AVRational{1, 1}, Rate);
+        shown.parameters->color_space = picture->colorspace;
+        m_picture = std::move(picture);
+        SetDuration(ToMediaTime(Pictures, TimeBase));
+        return AddOutput(L"Video", shown);
+    }
+
+    std::wstring m_path;
+    FramePtr m_picture; // set before there is a pin
+    int64_t m_next = 0;
+};
+
+const ClassRegistration registration(ClassEntry{CLSID_KavoPhotoSource, CreateComponent<PhotoSource>,
+                                                L"Kavo Photo Source"});
+} // namespace
+} // namespace Media
