@@ -1,7 +1,7 @@
 // The registry: one small text file for each user, read whole and replaced whole. A section for each key, a line for
 // each value:
 //
-//     [HKCR\CLSID\{…}]
+//     [HKCR\\CLSID\\{…}]
 //     ThreadingModel=1:Free
 //
 // The number is the type; '\' escapes what would end a name or a line.
