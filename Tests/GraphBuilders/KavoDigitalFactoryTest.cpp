@@ -270,6 +270,7 @@ TEST_F(KavoDigitalFactory, ChaptersCountFromTheStartOfTheRange)
         {30 * Second, -1, {{L"30", L"0"}, {L"60", L"300000000"}}},
         {20 * Second, 60 * Second, {{L"30", L"100000000"}}},
         {40 * Second, 50 * Second, {}},
+        {40 * Second, 20 * Second, {{L"10", L"100000000"}, {L"30", L"300000000"}, {L"60", L"600000000"}}},
     };
     for (const auto& row : rows)
     {

@@ -275,6 +275,11 @@ HRESULT CKMTEncoderGraphFactoryKavoDigital::CollectChapters(IKMTranscoderOptions
         pOptionRange->GetRange(&rangeStart, &rangeEnd);
     if (rangeEnd < 0)
         rangeEnd = INT64_MAX;
+    else if (rangeEnd <= rangeStart) // that is no range: the whole film is converted
+    {
+        rangeStart = 0;
+        rangeEnd = INT64_MAX;
+    }
     for (LONG i = 0; i < count; ++i)
     {
         CComBSTR name, language;

@@ -189,8 +189,8 @@ public:
         SetParamInt(m_pKDProfile, 1, "video.watermark.enabled", group);
         writeEdge("video.watermark.resource.rect.top", y);
         writeEdge("video.watermark.resource.rect.left", x);
-        writeEdge("video.watermark.resource.rect.bottom", y + height);
-        writeEdge("video.watermark.resource.rect.right", x + width);
+        writeEdge("video.watermark.resource.rect.bottom", static_cast<LONG>(LONGLONG{y} + height));
+        writeEdge("video.watermark.resource.rect.right", static_cast<LONG>(LONGLONG{x} + width));
     }
 
     void ApplySubtitles()
