@@ -1,6 +1,13 @@
 // Still pictures through the registry, judged by their decoded pixels.
+#include "ClientSource.h"
 #include "RealtimeClient.h"
 #include "Support/TempFolder.h"
+
+#include <array>
+#include <latch>
+#include <thread>
+#include <tuple>
+#include <vector>
 
 namespace
 {
@@ -23,8 +30,8 @@ protected:
     {
         return Shell("ffmpeg -v error -i " + name + " -f rawvideo -pix_fmt rgb24 -");
     }
-    Viewer Start(const std::string& source, const wchar_t* name, LONG width = 0, LONG height = 0,
-                 bool keepsAspect = true, double quality = 0.9)
+    static RealtimeProfile Profile(const wchar_t* name, LONG width = 0, LONG height = 0, bool keepsAspect = true,
+                                   double quality = 0.9)
     {
         const RealtimeProfile profile = NewRealtimeProfile(name);
         profile->SetTvFormat(CComBSTR(L""));
@@ -32,7 +39,26 @@ protected:
         profile->SetResolutionY(height);
         profile->SetKeepAspectRatio(keepsAspect ? VARIANT_TRUE : VARIANT_FALSE);
         profile->SetQuality(quality);
-        return m_client.Start(m_client.Describe(Path(source)), profile);
+        return profile;
+    }
+    // settings: those of Profile.
+    Viewer Start(const std::string& source, const wchar_t* name, auto... settings)
+    {
+        return m_client.Start(m_client.Describe(Path(source)), Profile(name, settings...));
+    }
+    // The file as a stream of m_creator, without a name; null when it is refused.
+    CComPtr<IKMRTTObjectInfo> DescribeStream(const std::string& name)
+    {
+        m_creator->path = Path(name);
+        CComPtr<IKMRTTObjectInfo> source;
+        m_client->CreateObjectInfo(nullptr, m_creator, nullptr, nullptr, 0, &source);
+        return source;
+    }
+    CComPtr<IKMRTTTranscoderSessionStarterRealtime> NewStarter(const std::string& name)
+    {
+        CComPtr<IKMRTTTranscoderSessionStarterRealtime> starter;
+        EXPECT_EQ(m_client->CreateTranscoderSessionStarterRealtime(DescribeStream(name), Profile(Png), &starter), S_OK);
+        return starter;
     }
     // Size and corners, as "64,48 RGBW".
     std::string Look(Viewer viewer)
@@ -53,19 +79,37 @@ protected:
 
     TempFolder m_folder;
     RealtimeClient m_client;
+    const CComPtr<CComObject<ClientSource>> m_creator = Make<ClientSource>();
 };
 
 TEST_F(Pictures, EveryFormatBecomesEveryOther)
 {
     Shell("ffmpeg -v error -i a.png a.bmp a.tif a.gif a.ppm -pix_fmt pal8 palette.png -pix_fmt rgb48be deep.png && "
           "cjpeg a.ppm >a.jpg && cjpeg -progressive a.ppm >progressive.jpg");
-    for (const char* source : {"a.bmp", "a.tif", "a.gif", "palette.png", "deep.png", "a.jpg", "progressive.jpg"})
-        EXPECT_EQ(Look(Start(source, Png, 32, 32)), "32,24 RGBW") << source;
+    Shell("cjpeg -grayscale a.ppm >grey.jpg");
+    for (const std::string source :
+         {"a.bmp", "a.tif", "a.gif", "palette.png", "deep.png", "a.jpg", "progressive.jpg", "grey.jpg"})
+    {
+        const std::string corners = source == "grey.jpg" ? "KWKW" : "RGBW";
+        EXPECT_EQ(Look(m_client.Start(DescribeStream(source), Profile(Png, 32, 32))), "32,24 " + corners) << source;
+    }
     EXPECT_EQ(Shell("pngcheck -q out"), "");
-    EXPECT_EQ(Look(Start("a.png", Bmp)), "64,48 RGBW");
-    EXPECT_EQ(Pixels("out"), Pixels("a.png"));
     EXPECT_EQ(Look(Start("a.png", Jpeg)), "64,48 RGBW");
     EXPECT_EQ(Shell("djpeg -outfile b.ppm out"), "");
+}
+
+TEST_F(Pictures, AtItsOwnSizeNoPixelChanges)
+{
+    Shell("ffmpeg -v error -f lavfi -i testsrc=67x45,format=gbrp,noise=alls=80 -frames:v 1 -pix_fmt rgb24 fine.png && "
+          "ffmpeg -v error -i fine.png -pix_fmt rgba opaque.png -pix_fmt gray grey.png -pix_fmt pal8 palette.png");
+    for (const auto& [source, name] :
+         {std::pair{"fine.png", Bmp}, {"fine.png", Png}, {"opaque.png", Png}, {"grey.png", Png}, {"palette.png", Png}})
+    {
+        Viewer viewer = Start(source, name);
+        ASSERT_EQ(viewer.result, S_OK) << source;
+        viewer.Save(Path("out"));
+        EXPECT_TRUE(Pixels("out") == Pixels(source)) << source;
+    }
 }
 
 TEST_F(Pictures, ComeOutUpright)
@@ -79,6 +123,51 @@ TEST_F(Pictures, ComeOutUpright)
         Shell("exiftool -n -Orientation=" + std::to_string(value) +
               (value % 2 ? " -ExifByteOrder=II" : " -ExifByteOrder=MM") + " -o " + name + " a" + name.substr(1));
         EXPECT_EQ(Look(Start(name, Png)), upright[value]) << name;
+    }
+}
+
+TEST_F(Pictures, OnlyAShortTagTurnsAndNoTagIsPassedOn)
+{
+    Shell("ffmpeg -v error -i a.png a.jpg");
+    const std::string plain = Shell("cat a.jpg");
+    constexpr char Short = 3, Long = 4;
+    for (const auto& [type, name, look] :
+         {std::tuple{Short, Jpeg, "48,64 BRWG"}, {Short, Png, "48,64 BRWG"}, {Long, Jpeg, "64,48 RGBW"}})
+    {
+        using namespace std::string_literals;
+        const std::string exif = "\xFF\xE1\0\x22"
+                                 "Exif\0\0II*\0\x08\0\0\0\1\0\x12\1"s +
+                                 type + "\0\1\0\0\0\6\0\0\0\0\0\0\0"s;
+        std::ofstream(Path("tagged.jpg"), std::ios::binary) << plain.substr(0, 2) << exif << plain.substr(2);
+        EXPECT_EQ(Look(Start("tagged.jpg", name)), look);
+        EXPECT_EQ(Shell("exiftool -n -s3 -q -Orientation tagged.jpg out"), "6\n"); // the source's alone
+    }
+}
+
+TEST_F(Pictures, ATvFormatStandsInForTheSizeOfTheSource)
+{
+    for (const auto& [format, side, keepsAspect, look] : {std::tuple{L"PAL", 0, false, "720,576 RGBW"},
+                                                          {L"NTSC", 0, false, "720,480 RGBW"},
+                                                          {L"PAL", 360, true, "360,288 KKKK"},
+                                                          {L"NTSC", 360, true, "360,240 KKKK"}})
+    {
+        const RealtimeProfile profile = Profile(Png, side, side, keepsAspect);
+        profile->SetTvFormat(CComBSTR(format));
+        EXPECT_EQ(Look(m_client.Start(m_client.Describe(Path("a.png")), profile)), look);
+    }
+}
+
+TEST_F(Pictures, LowQualityKeepsEdgesHardAndHighQualitySmoothsThem)
+{
+    for (const auto& [quality, width, isSmooth] :
+         {std::tuple{0.1, 151, false}, {0.1, 27, false}, {1.0, 151, true}, {1.0, 27, true}})
+    {
+        Viewer viewer = Start("a.png", Png, width, width, false, quality);
+        ASSERT_EQ(viewer.result, S_OK);
+        viewer.Save(Path("out"));
+        const std::string pixels = Pixels("out");
+        ASSERT_EQ(pixels.size(), 3u * width * width);
+        EXPECT_EQ(pixels.find_first_not_of("\0\xFF", 0, 2) != std::string::npos, isSmooth) << quality << " " << width;
     }
 }
 
@@ -117,15 +206,93 @@ TEST_F(Pictures, WhatIsCutOrTooLargeFails)
     EXPECT_EQ(Start("a.png", Jpeg, 70000, 1, false).result, E_FAIL); // wider than the format allows
 }
 
-TEST_F(Pictures, AStarterMakesItsPictureOnce)
+TEST_F(Pictures, OnlyPicturesWithAPicturesProfileAreTaken)
 {
-    Viewer first = Start("a.png", Png);
-    ASSERT_EQ(first.result, S_OK);
-    Shell(": >a.png");
-    Viewer second = RealtimeClient::Start(first.starter);
-    ASSERT_EQ(second.result, S_OK);
-    first.starter.Release();
-    second.starter.Release();
-    EXPECT_EQ(first.Read(), second.Read());
+    Shell("ffmpeg -v error -f lavfi -i testsrc=64x48:d=0.2 film.avi");
+    for (const auto& [source, depth, isTaken] :
+         {std::tuple{"a.png", 0, true}, {"a.png", 32, true}, {"a.png", 24, false}, {"film.avi", 32, false}})
+    {
+        const RealtimeProfile profile = Profile(Jpeg);
+        ASSERT_EQ(profile->SetImageColorDepth(depth), S_OK);
+        const auto described = m_client.Describe(Path(source));
+        EXPECT_EQ(m_client.Accepts(described, profile), isTaken) << source << depth;
+        EXPECT_EQ(m_client.Start(described, profile).result, isTaken ? S_OK : E_FAIL) << source << depth;
+    }
+}
+
+TEST_F(Pictures, AStreamThatFailsGivesNoPictureAndTheNextStartTriesAgain)
+{
+    Shell("ffmpeg -v error -f lavfi -i testsrc=640x480,noise=alls=80 -frames:v 1 -q:v 1 b.jpg -frames:v 1 b.png "
+          "-frames:v 1 b.bmp -frames:v 1 b.gif -frames:v 1 b.tif");
+    for (const char* source : {"b.jpg", "b.png", "b.bmp", "b.gif", "b.tif"})
+    {
+        const auto starter = NewStarter(source);
+        ASSERT_TRUE(starter);
+        for (const uint64_t failsFrom : {uint64_t{0}, uint64_t{1000}, UINT64_MAX})
+        {
+            m_creator->failsFrom = failsFrom;
+            EXPECT_EQ(RealtimeClient::Start(starter).result, failsFrom == UINT64_MAX ? S_OK : E_FAIL)
+                << source << " " << failsFrom;
+        }
+    }
+}
+
+TEST_F(Pictures, TheStreamWrapperGivesTheSameBytes)
+{
+    Viewer plain = Start("a.png", Bmp, 320, 240), wrapped = Start("a.png", Bmp, 320, 240);
+    CComPtr<IKMRTTStreamWrapperFactory> factory;
+    CComPtr<IStream> stream;
+    STATSTG stat{};
+    ASSERT_EQ(factory.CoCreateInstance(CLSID_KMRTTStreamWrapperFactory), S_OK);
+    ASSERT_EQ(factory->CreateStreamFromTranscoderSession(wrapped.stream, wrapped.stats, wrapped.session, &stream),
+              S_OK);
+    ASSERT_EQ(stream->Stat(&stat, STATFLAG_NONAME), S_OK);
+    wrapped.stream = stream.p;
+    const std::string bytes = wrapped.Read();
+    EXPECT_GE(wrapped.result, 0);
+    EXPECT_EQ(bytes.size(), stat.cbSize.QuadPart);
+    EXPECT_TRUE(bytes == plain.Read());
+}
+
+TEST_F(Pictures, PreparingMakesThePicture)
+{
+    const auto starter = NewStarter("a.png");
+    ASSERT_TRUE(starter);
+    CComPtr<IKMRTTTranscoderSessionRealtime> session;
+    m_creator->failsFrom = 0;
+    EXPECT_EQ(starter->PrepareTranscoderRealtime(0, 1, &session), E_FAIL);
+    m_creator->failsFrom = UINT64_MAX;
+    EXPECT_EQ(starter->PrepareTranscoderRealtime(0, 1, &session), S_OK);
+    EXPECT_TRUE(session);
+    m_creator->failsFrom = 0;
+    EXPECT_EQ(Look(RealtimeClient::Start(starter)), "64,48 RGBW");
+}
+
+TEST_F(Pictures, AStarterMakesItsPictureOnceForAllThreads)
+{
+    auto starter = NewStarter("a.png");
+    ASSERT_TRUE(starter);
+    m_creator->opened = 0;
+    std::array<Viewer, 8> viewers;
+    std::latch ready(viewers.size());
+    std::vector<std::jthread> threads;
+    for (Viewer& viewer : viewers)
+    {
+        threads.emplace_back([&] {
+            ready.arrive_and_wait();
+            viewer = RealtimeClient::Start(starter);
+            viewer.starter.Release();
+        });
+    }
+    threads.clear();
+    starter.Release();
+    EXPECT_EQ(m_creator->opened, 1);
+    ASSERT_EQ(Look(viewers[0]), "64,48 RGBW");
+    const std::string bytes = Shell("cat out");
+    for (size_t i = 1; i < viewers.size(); ++i)
+    {
+        ASSERT_EQ(viewers[i].result, S_OK);
+        EXPECT_EQ(viewers[i].Read(), bytes);
+    }
 }
 } // namespace

@@ -1,10 +1,9 @@
 // Sessions beside each other, with readers that are slow or leave, and with sources that fail.
+#include "ClientSource.h"
 #include "EndToEnd/Conversions.h"
 #include "Scales.h"
 #include "Support/Com.h"
 #include "Support/ProcessState.h"
-#include "Runtime/ForwardingStream.h"
-#include "Runtime/Streams.h"
 
 #include <algorithm>
 #include <atomic>
@@ -14,38 +13,6 @@ namespace
 {
 constexpr const wchar_t *Mp3 = KMT_PROFILENAME_MP3_REALTIME, *Wave = KMT_PROFILENAME_PCMWAVE_REALTIME,
                         *Wma = KMT_PROFILENAME_WMA_REALTIME, *Wmv = KMT_PROFILENAME_WMV_REALTIME;
-
-// A client's source: streams over a file, which can be made to fail from a byte on.
-struct ClientSource : FakeObject<IKMDSCreateStream>
-{
-    struct Stream : CComObjectRootEx<CComMultiThreadModel>, CForwardingStream
-    {
-        BEGIN_COM_MAP(Stream)
-        COM_INTERFACE_ENTRY(IStream)
-        END_COM_MAP()
-        HRESULT GetTargetStream(IStream** out) override { return file.CopyTo(out); }
-        HRESULT Read(void* buffer, ULONG size, ULONG* read) override
-        {
-            ULARGE_INTEGER position{};
-            file->Seek({}, STREAM_SEEK_CUR, &position);
-            return position.QuadPart >= owner->failsFrom ? STG_E_READFAULT : file->Read(buffer, size, read);
-        }
-        CComPtr<IStream> file;
-        CComPtr<CComObject<ClientSource>> owner;
-    };
-    HRESULT CreateStream(IStream** out) override
-    {
-        const auto stream = Make<Stream>();
-        stream->owner = static_cast<CComObject<ClientSource>*>(this);
-        const HRESULT hr =
-            CLocalFileSystemStream::Create(WideFromUtf8(path).c_str(), KMStreamOpenSource, &stream->file);
-        return FAILED(hr) ? hr : stream.QueryInterface(out);
-    }
-    HRESULT CreateStreamEx(LONG, LONG, IStream** out) override { return CreateStream(out); }
-
-    std::string path;
-    std::atomic<uint64_t> failsFrom{UINT64_MAX};
-};
 
 struct Sessions : testing::Test
 {
