@@ -116,6 +116,20 @@ TEST(PictureStages, AreFoundInThePictures)
     // The video processor has no such placement.
     jobs.push_back({"film.mkv", "pan and scan.mpg", Fine + wide(L"FramePlacement.PanAndScan"),
                     Shown([](const Film& film) { ExpectColor(film.pictures[0].At(0.03, 0.25), Red); })});
+    // A model enlarges more sharply than the usual method.
+    const Settings doubled = Fine + Settings{{Video::Width, 192}, {Video::Height, 160}};
+    double softGrain = 0;
+    jobs.push_back({"grain.mkv", "doubled.mpg", doubled, Shown([&](const Film& film) { softGrain = grain(film); })});
+    jobs.push_back({"grain.mkv", "doubled with a model.mpg", doubled + SuperResolution,
+                    Shown([&](const Film& film) { EXPECT_GT(grain(film), softGrain * 1.2); })});
+    // 4:3 fills a television picture, though that is 2 % wider by its pixels.
+    folder.Make("pal.mkv", "-f lavfi -i color=white:s=720x576:d=0.08,setsar=16/15 -c:v ffv1");
+    jobs.push_back({"pal.mkv", "no bars.mpg",
+                    MpegKind("Dvd") + SuperResolution + Settings{{Video::FramePlacement, L"FramePlacement.Letterbox"}},
+                    Shown([](const Film& film) {
+                        const RECT box = FindBright(film.pictures[0]);
+                        EXPECT_NEAR(box.right - box.left, 720, 1);
+                    })});
     RunMpegJobs(folder, jobs);
 }
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <cmath>
 
 namespace Media
 {
@@ -208,6 +209,8 @@ protected:
                                               KaResize_SuperResolution};
         if (m_config.resize > 0 && m_config.resize < static_cast<LONG>(std::size(methods)))
             steps.method = methods[m_config.resize];
+        if (m_config.aisrModel) // no model runs here: the sharpest method stands in
+            steps.method = KaResize_Lanczos;
         steps.placement = m_config.placement == 1 ? KaPlacement_Stretch : KaPlacement_Letterbox;
         steps.width = m_config.width;
         steps.height = m_config.height;
@@ -218,6 +221,9 @@ protected:
                       int64_t(m_config.pixelAspectY) * (m_config.height ? m_config.height : source.height), INT_MAX);
             steps.aspectX = x;
             steps.aspectY = y;
+            // The pixel aspects of television are 2 % off the picture's: that is the same shape.
+            if (std::abs(std::log(av_q2d(source.pixelAspect) * source.width / source.height * y / x)) < 0.03)
+                steps.placement = KaPlacement_Stretch;
         }
         SetRate(steps, m_config.frameRateMethod, m_config.timeBase, m_config.frameDuration);
         steps.deinterlace = m_config.deinterlace == 2   ? KaDeinterlace_Blend
