@@ -108,6 +108,17 @@ void WriteProperty(const CProfileWrapper& profile, const wchar_t* name, LONG val
     if (SUCCEEDED(GetSection(profile, name, 0, &section)))
         section->SetValue(CComBSTR(name), CComVariant(value));
 }
+
+// MPEG for a disc, which allows only a few sizes.
+bool IsGenericDiscProfile(const CProfileWrapper& profile)
+{
+    CComBSTR type;
+    if (!profile.m_pGenericProfile || FAILED(profile.GetProfileType(&type)) ||
+        !IsEqualString(type, KMT_PROFILETYPE_VIDEO_MPEG))
+        return false;
+    const KDxStreamTypes kind = profile.GetKDxStreamType();
+    return kind != KDX_TYPE_MPEG1 && kind != KDX_TYPE_MPEG2;
+}
 } // namespace
 
 // ---------------------------------------------------------------------------------------------------------- picture
@@ -381,6 +392,9 @@ HRESULT CProfileWrapper::SetResolutionFromTimeline(IKaTimeline* pTimeline)
         KM_TRY(pGroup->get_OutputFormat(&format));
         if (format.kind != KaTimelineGroup_Video)
             continue;
+        if (IsGenericDiscProfile(*this) && (!GetWidth() || !GetHeight()))
+            return FitResolutionToSource(GetWidth() ? GetWidth() : format.width,
+                                         GetHeight() ? GetHeight() : format.height);
         if (!GetWidth())
             SetWidth(format.width);
         if (!GetHeight())

@@ -202,6 +202,9 @@ TEST_F(Rendering, BecomesMpegWithBurntInSubtitles)
     subtitles->SetFontColor(0xFF0000);
     subtitles->SetFontSize(60);
     subtitles->SetSubtitleEnabled(VARIANT_TRUE);
+    AddJob(BothGroups(pieces), "mpeg2.mpg", {{Video::Encoding, L"Encoding.Video.Mpeg2"}, {Video::FrameRate, 25.0}});
+    AddJob(BothGroups(pieces), "dvd.mpg", {{Video::Encoding, L"Encoding.Video.Dvd"}, {Video::FrameRate, 25.0}});
+    AddJob(BothGroups(pieces), "vcd.mpg", {{Video::Encoding, L"Encoding.Video.Vcd"}, {Video::FrameRate, 25.0}});
     RunAll();
     const Film film(Out("a.mpg"));
     ASSERT_EQ(Numbers(film), Counting({{66, 85}, {21, 30}}));
@@ -215,6 +218,22 @@ TEST_F(Rendering, BecomesMpegWithBurntInSubtitles)
     EXPECT_EQ(countRed(film.pictures[15]), 0);
     EXPECT_GT(countRed(film.pictures[25]), 20);
     EXPECT_NEAR(film.aspect, 16 / 9., 0.02);
+    // The profile can't hold a height of 90; the open peak follows from the picture's size all the same.
+    const std::string bytes = TempFolder::Read(WideFromUtf8(Out("mpeg2.mpg")));
+    const std::string header = bytes.substr(bytes.find(std::string("\0\0\1\xB3", 4)), 12);
+    const auto at = [&](size_t i) { return static_cast<uint8_t>(header.at(i)); };
+    EXPECT_NEAR((at(8) << 10 | at(9) << 2 | at(10) >> 6) * 400, 270'000, 400);
+
+    // Discs have sizes of their own.
+    for (const char* name : {"dvd.mpg", "vcd.mpg"})
+    {
+        SCOPED_TRACE(name);
+        const Film disc(Out(name));
+        ASSERT_EQ(disc.pictures.size(), 30u);
+        const Picture& picture = disc.pictures[0];
+        EXPECT_EQ(picture.width, 352);
+        EXPECT_EQ(picture.height, 288);
+    }
 }
 
 TEST_F(Rendering, BecomesWindowsMedia)

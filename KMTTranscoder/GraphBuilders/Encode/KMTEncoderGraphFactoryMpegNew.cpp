@@ -30,14 +30,14 @@ LONG GetSoundBitrate(const CProfileWrapper& profileWrapper, IPin* pPin)
                : std::max(profileWrapper.GetAudioBitrate(), coding == KDX_AC3_AUDIO ? mostAc3 : usualMpegAudio);
 }
 
-MpegBitrates GetBitrates(const CProfileWrapper& profileWrapper, LONG soundBitrate)
+MpegBitrates GetBitrates(const CProfileWrapper& profileWrapper, IPin* pVideoPin, LONG soundBitrate)
 {
     constexpr LONG dvdLimit = 9'800'000, svcdLimit = 2'700'000;
     const LONG average = profileWrapper.GetVideoBitrate();
     const bool isVariable = profileWrapper.IsVideoBitrateVariable();
     LONG peak = isVariable ? profileWrapper.GetMaxBitrate() : average;
     if (isVariable && static_cast<ULONG>(peak) >= UnlimitedMpegBitrate)
-        peak = GetUnlimitedPeak(profileWrapper);
+        peak = GetUnlimitedPeak(profileWrapper, pVideoPin);
 
     const KDxStreamTypes kind = profileWrapper.GetKDxStreamType();
     if (kind == KDX_TYPE_DVD || kind == KDX_TYPE_SVCD)
@@ -111,7 +111,7 @@ HRESULT CKMTEncoderGraphFactoryMpegNew::CreateEncoderGraph(IKMTranscoderOptions*
     else if (!audioPinList.empty())
         KM_TRY(AddSoundEncoder(profileWrapper, pGraph, audioPinList.front(), pAudioOutputPin, build));
 
-    const MpegBitrates bitrates = GetBitrates(profileWrapper, GetSoundBitrate(profileWrapper, pAudioOutputPin));
+    const MpegBitrates bitrates = GetBitrates(profileWrapper, pVPin, GetSoundBitrate(profileWrapper, pAudioOutputPin));
     KM_TRY(ConfigureMpegEncoder(profileWrapper, bitrates, 0, pMpegVideoEncoder, build));
     KM_CHECK_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KDxMpegEncoder, L"Mpeg Muxer", &pMpegMuxer));
     KM_TRY(ConfigureMpegMuxer(profileWrapper, bitrates, pMpegMuxer, build));

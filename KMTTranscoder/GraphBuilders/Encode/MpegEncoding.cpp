@@ -21,11 +21,14 @@ double GetFrameRate(const CProfileWrapper& profileWrapper)
 }
 } // namespace
 
-LONG GetUnlimitedPeak(const CProfileWrapper& profileWrapper)
+LONG GetUnlimitedPeak(const CProfileWrapper& profileWrapper, IPin* pVideoPin)
 {
-    return static_cast<LONG>(
-        std::min<double>(UnlimitedMpegBitrate,
-                         profileWrapper.GetWidth() * 0.75 * profileWrapper.GetHeight() * GetFrameRate(profileWrapper)));
+    INT width = 0, height = 0, aspectX = 0, aspectY = 0;
+    if (pVideoPin)
+        DirectShowHelper::GetVideoFormatProperties(pVideoPin, width, height, aspectX, aspectY);
+    const auto side = [](LONG wanted, INT given) -> double { return wanted ? wanted : given; };
+    const double pixels = side(profileWrapper.GetWidth(), width) * side(profileWrapper.GetHeight(), height);
+    return static_cast<LONG>(std::min<double>(UnlimitedMpegBitrate, 0.75 * pixels * GetFrameRate(profileWrapper)));
 }
 
 // The steps log their failures as those of the build.

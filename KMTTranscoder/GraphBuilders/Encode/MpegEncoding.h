@@ -11,8 +11,9 @@ struct MpegBitrates
     LONG average, peak;
 };
 inline constexpr LONG UnlimitedMpegBitrate = 40'000'000;
-// The peak of a profile that sets no limit: it goes by size and rate.
-LONG GetUnlimitedPeak(const CProfileWrapper& profileWrapper);
+// The peak of a profile that sets no limit: it goes by size and rate. pVideoPin: gives a side that the profile leaves
+// open.
+LONG GetUnlimitedPeak(const CProfileWrapper& profileWrapper, IPin* pVideoPin = nullptr);
 
 // Moves the pin behind a converter where it needs one.
 HRESULT MakeYV12(IGraphBuilder* pGraph, CComPtr<IPin>& pVPin, const KMRuntimeLogger::Location& build);
