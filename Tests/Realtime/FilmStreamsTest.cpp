@@ -2,6 +2,7 @@
 #include "EndToEnd/FlashAndBeep.h"
 #include "RealtimeClient.h"
 
+#include <algorithm>
 #include <regex>
 
 namespace
