@@ -3,6 +3,8 @@
 #include "Support/FakeItems.h"
 #include "Support/ProcessState.h"
 
+#include <algorithm>
+
 namespace
 {
 using ListItems = ListClient;

@@ -1,4 +1,7 @@
 // Realtime program streams, transport streams and FLV.
+// With sanitizers GCC sees uninitialised members in its own <regex>.
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+
 #include "EndToEnd/FlashAndBeep.h"
 #include "RealtimeClient.h"
 

@@ -7,6 +7,7 @@
 
 #include <KavoEncoder.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <future>
