@@ -8,7 +8,7 @@ KMT.ProfileType.KavoDigital.Generic, kind 1
   RateControl 1/3: cbr vbr abr 2_pass
   VideoEncodingType 1/3: avc hevc mpeg4 mjpg <- UseExtraProfile UseOnlyExtraProfile BasicProfileGUID
   ResolutionX 2/1 pixel: 0 4096, step 2 <- UseExtraProfile UseOnlyExtraProfile BasicProfileGUID VideoEncodingType
-  ResolutionY 2/1 pixel: 0 2304, step 2 <- UseExtraProfile UseOnlyExtraProfile BasicProfileGUID VideoEncodingType
+  ResolutionY 2/1 pixel: 0 4096, step 2 <- UseExtraProfile UseOnlyExtraProfile BasicProfileGUID VideoEncodingType
   FrameRate 4/3: 1 5 10 15 20 22 25 29.97 30 45 60 <- UseExtraProfile UseOnlyExtraProfile BasicProfileGUID VideoEncodingType
   VideoBitrate 2/1 bitsPerSec: 16000 200000000, step 1000 <- UseExtraProfile UseOnlyExtraProfile BasicProfileGUID VideoEncodingType
   AudioEncodingType 1/3: aac ac3 mp3 mp2 <- UseExtraProfile UseOnlyExtraProfile BasicProfileGUID
