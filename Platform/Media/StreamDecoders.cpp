@@ -46,9 +46,9 @@ StreamDecoder::StreamDecoder(const MediaStream& stream, Receiver deliver)
     Check(avcodec_parameters_to_context(m_codec.get(), stream.parameters.Get()));
     m_codec->pkt_timebase = stream.timeBase; // for cutting what the encoder put in front and behind
     // Each thread holds pictures of its own, and what comes behind needs a processor too. Sound takes so little
-    // time that threads would only wait for each other: they hand over every single frame.
+    // time that more threads only wait for each other.
     m_codec->thread_count =
-        stream.parameters->codec_type == AVMEDIA_TYPE_VIDEO ? std::clamp(av_cpu_count() - 1, 1, 15) : 1;
+        std::clamp(av_cpu_count() - 1, 1, stream.parameters->codec_type == AVMEDIA_TYPE_VIDEO ? 15 : 3);
     Check(avcodec_open2(m_codec.get(), codec, nullptr));
 }
 
