@@ -256,8 +256,7 @@ HRESULT Input::OpenContainer(const AVInputFormat* format, Dictionary& options)
     m_deadline = std::chrono::steady_clock::time_point::max();
     if (code < 0)
     {
-        const HRESULT hr =
-            m_io->error < 0 && m_io->error != AVERROR_EOF ? HResultFromAv(m_io->error) : HResultFromAv(code);
+        const HRESULT hr = FAILED(GetReadFailure()) ? GetReadFailure() : HResultFromAv(code);
         Close();
         return FAILED(hr) ? hr : E_FAIL;
     }
@@ -283,13 +282,18 @@ HRESULT Input::Read(AVPacket* packet)
             return AddDisplayMatrix(*m_context->streams[packet->stream_index], packet);
         if (code == AVERROR(EAGAIN))
             continue;
-        if (m_io->error < 0 && m_io->error != AVERROR_EOF)
-            return HResultFromAv(m_io->error);
+        if (const HRESULT hr = GetReadFailure(); FAILED(hr))
+            return hr;
         if (code == AVERROR(ENOMEM))
             return E_OUTOFMEMORY;
         if (++damaged > mostDamaged)
             return S_FALSE;
     }
+}
+
+HRESULT Input::GetReadFailure() const
+{
+    return m_io->error < 0 && m_io->error != AVERROR_EOF ? HResultFromAv(m_io->error) : S_OK;
 }
 
 int Input::IsLate(void* self)

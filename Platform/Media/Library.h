@@ -74,6 +74,8 @@ public:
     HRESULT OpenLive(IoPtr io, const char* format, std::chrono::microseconds lookAhead);
     void Close();
     HRESULT Read(AVPacket* packet); // S_FALSE: the end
+    // Why bytes couldn't be had, or S_OK. Read tells it only after the packet that was cut short by it.
+    HRESULT GetReadFailure() const;
 
     AVFormatContext* operator->() const { return m_context; }
     AVFormatContext* Context() const { return m_context; }

@@ -39,8 +39,10 @@ HRESULT LoadPicture(IStream* stream, FramePtr* picture, Damage damage)
             Check(avcodec_send_packet(decoder.get(), hr == S_OK ? packet.get() : nullptr)); // the end twice: no picture
             av_packet_unref(packet.get());
         }
-        *picture = std::move(frame);
-        return S_OK;
+        hr = input.GetReadFailure(); // a decoder may make a picture of the first bytes alone
+        if (SUCCEEDED(hr))
+            *picture = std::move(frame);
+        return hr;
     });
 }
 } // namespace Media
