@@ -70,7 +70,10 @@ struct FilmStreams : testing::Test
             return path;
         viewer.Save(path);
         estimate = viewer.Estimate();
-        EXPECT_EQ(RunTool("cat " + path + " | ffmpeg -v error -i - -f null -"), "");
+        // The times are judged in the file. In a pipe the tool guesses them wrongly where the first pack holds several
+        // pictures, also in streams of its own.
+        EXPECT_EQ(RunTool("cat " + path + " | ffmpeg -v error -i - -fps_mode cfr -f null -"), "");
+        EXPECT_EQ(RunTool("ffmpeg -nostdin -v error -i " + path + " -f null -"), "");
         return path;
     }
     std::string MakeFilm(const std::string& arguments = "")

@@ -839,8 +839,10 @@ TEST(Renderer, TakesPictureSubtitles)
         const std::string path = folder.Path(name);
         ASSERT_EQ(job.Run(path), S_OK);
         EXPECT_EQ(AskAbout(path, "stream=codec_name"), "h264\ndvd_subtitle");
+        // Read twice: from one input, the tool of version 7 lays subtitles over later pictures than their own.
+        const std::string input = "-i '" + path + "' ";
         const std::string shown =
-            folder.Make("shown.mkv", "-i '" + path + "' -filter_complex [0:v][0:s]overlay -c:v ffv1");
+            folder.Make("shown.mkv", input + input + "-filter_complex [0:v][1:s]overlay -c:v ffv1");
         ExpectColor(GetColor(shown, Inside, 1.5), Yellow);
         ExpectColor(GetColor(shown, Inside, 0.5), Blue);
         ExpectColor(GetColor(shown, Inside, 2.8), Yellow);

@@ -209,7 +209,9 @@ TEST_F(MetaDataLibrary, WritesTagsThatItReadsBack)
 TEST_F(MetaDataLibrary, WritesWhatFitsIntoAnAvi)
 {
     const std::string path = folder.Make("a.avi", std::string(Tone) + "-f lavfi -i testsrc=size=64x48:duration=1");
-    const std::string film = DecodeSound(path, "rawvideo", "-c copy");
+    const std::string listPackets = "ffmpeg -nostdin -v error -i '" + path + "' -c copy -f framecrc -";
+    const std::string packets = RunTool(listPackets);
+    ASSERT_NE(packets.find("\n1, "), std::string::npos) << packets;
     for (const wchar_t* const title : {L"first", L"second"}) // takes the place of the first
     {
         Containers data;
@@ -220,7 +222,7 @@ TEST_F(MetaDataLibrary, WritesWhatFitsIntoAnAvi)
         EXPECT_EQ(handler->WriteToFile(folder.WidePath("a.avi").c_str(), &data), S_OK);
     }
     EXPECT_EQ(AskAbout(path, "format_tags=title,comment,track"), "second,7");
-    EXPECT_TRUE(DecodeSound(path, "rawvideo", "-c copy") == film);
+    EXPECT_EQ(RunTool(listPackets), packets);
 }
 
 // A file on a full disk: it can be made longer, but what is written there is lost.
