@@ -355,10 +355,6 @@ HRESULT GetSpecialFolder(int csidl, std::wstring* path)
         const passwd* user = home ? nullptr : getpwuid(geteuid());
         folder = config && *config == '/' ? config : std::string(home ? home : user ? user->pw_dir : "") + "/.config";
     }
-    std::error_code error;
-    std::filesystem::create_directories(folder, error);
-    if (error)
-        return HRESULT_FROM_WIN32(static_cast<LONG>(ErrorFromErrno(error.value())));
     while (folder.size() > 1 && folder.ends_with('/'))
         folder.pop_back();
     *path = WideFromUtf8(folder);

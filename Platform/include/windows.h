@@ -409,7 +409,7 @@ std::wstring GetTempFolder(); // with '/' at the end
 // A new empty file in the folder; empty text and a last error when it can't be made.
 std::wstring MakeTempFile(std::wstring_view folder, std::wstring_view prefix);
 #define CSIDL_APPDATA 0x1A
-HRESULT GetSpecialFolder(int csidl, std::wstring* path); // exists, no separator at the end
+HRESULT GetSpecialFolder(int csidl, std::wstring* path); // no separator at the end; a writer makes it if need be
 // Do both texts name the same existing file (links and different spellings included)?
 bool IsSameFile(LPCWSTR a, LPCWSTR b);
 

@@ -135,7 +135,7 @@ TEST(Files, KeepApplicationDataWhereTheSettingsSay)
     std::wstring path;
     EXPECT_EQ(GetSpecialFolder(CSIDL_APPDATA, &path), S_OK);
     EXPECT_EQ(path, folder / L"data");
-    EXPECT_TRUE(PathIsDirectoryW(path.c_str()));
+    EXPECT_FALSE(PathIsDirectoryW(path.c_str())) << "loading the engine asks for it, and must leave no trace";
 }
 
 class Streams : public testing::TestWithParam<bool>
