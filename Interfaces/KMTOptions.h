@@ -218,7 +218,8 @@ struct IKMTranscoderOptionSetOutputFileName : IUnknown
 
 // The target in place of a file, for sound and films alike.
 // - The file begins where the stream stands when the first job after SetOutputStream starts, and each later job begins
-//   it anew there. The bytes in front of it are never read or written.
+//   it anew there. The bytes in front of it are never read or written. Setting the same stream again changes nothing:
+//   for a file at another place, set null in between.
 // - The stream ends with the file, and stands there after a finished job. The job fails with KMT_Error_NotValidTarget
 //   where that can't be: older content is longer and SetSize fails, or an earlier job has written and Seek fails.
 // - Write may take a part of the bytes; taking none means that the stream is full.

@@ -42,6 +42,8 @@ HRESULT COptionSetOutputStream::GetOutputStream(IStream** ppStream)
 
 HRESULT COptionSetOutputStream::SetOutputStream(IStream* pStream)
 {
+    if (pStream == m_pStream.p)
+        return S_OK;
     CComPtr<CTargetStream> pTarget;
     if (const HRESULT hr = pStream ? CTargetStream::Create(pStream, &pTarget) : S_OK; FAILED(hr))
         return hr;

@@ -58,8 +58,12 @@ protected:
         ASSERT_EQ(SHCreateStreamOnFileW(folder.WidePath("stream").c_str(), STGM_READWRITE, &stream.file), S_OK);
         stream.file->Seek({std::ssize(own)}, STREAM_SEEK_SET, nullptr);
         ASSERT_EQ(conversions->Add(WideFromUtf8(source), type, folder.WidePath("unused")), S_OK);
+        SetStream(&stream);
+    }
+    void SetStream(IStream* target)
+    {
         conversions->Option<IKMTranscoderOptionSetOutputStream>(KMT_OPTION_SETOUTPUTSTREAM, {0})
-            ->SetOutputStream(&stream);
+            ->SetOutputStream(target);
     }
     std::string Run()
     {
@@ -101,6 +105,20 @@ TEST_F(StreamTargets, HoldOneFileBehindTheClientsBytes)
             EXPECT_EQ(Run(), "Finished");
         ExpectWholeFile("Tone");
     }
+}
+
+TEST_F(StreamTargets, BeginAtAnotherPlaceOnlyAfterTheyWereTakenAway)
+{
+    Prepare(KMT_PROFILETYPE_AUDIO_MP3, 0);
+    EXPECT_EQ(Run(), "Finished");
+    const std::string first = TempFolder::Read(folder.WidePath("stream"));
+    SetStream(&stream);
+    EXPECT_EQ(Run(), "Finished");
+    EXPECT_TRUE(TempFolder::Read(folder.WidePath("stream")) == first);
+    SetStream(nullptr);
+    SetStream(&stream);
+    EXPECT_EQ(Run(), "Finished");
+    EXPECT_TRUE(TempFolder::Read(folder.WidePath("stream")) == first + first.substr(own.size()));
 }
 
 TEST_F(StreamTargets, FailWhereTheyWouldHoldSomethingElse)
