@@ -97,7 +97,9 @@ enum KMT_Action : LONG
 {
     KMT_Action_None = 0, // a callback leaves it to the option; an existing target gets another name
     KMT_Action_Stop = 1,
-    KMT_Action_Skip = 2, // an existing target stays and its job is left out; a list goes on after a failed item
+    // An existing target stays and its job is left out. A list goes on after a failed item, which may then read
+    // Finished with the part that was written (Docs/lists.md).
+    KMT_Action_Skip = 2,
     KMT_Action_Retry = 3,
     KMT_Action_Overwrite = 4, // an existing target; a failed item of a list is tried again
     KMT_Action_NewName = 5,   // an existing target; a failed item of a list is tried again
@@ -193,7 +195,7 @@ struct IKMTranscoderOptionSplitLimit : IUnknown
     virtual HRESULT GetSplitLimit(LONGLONG* pLimit) = 0;
 };
 
-// Pixels to cut from each edge of the picture.
+// Pixels to cut from each edge of the picture. A timeline is cropped only for a KavoDigital profile (MP4 and its kin).
 struct IKMTranscoderOptionCrop : IUnknown
 {
     static constexpr IID iid = "{7CC64DC8-AA47-4825-9231-72CAD6B82E2A}"_guid;
@@ -241,6 +243,7 @@ struct IKMTranscoderOptionAudioStream : IUnknown
     virtual HRESULT GetPassThroughMode(BSTR* pMode) = 0;
 };
 
+// A timeline gets one only with a KavoDigital profile (MP4 and its kin).
 struct IKMTranscoderOptionWatermark : IUnknown
 {
     static constexpr IID iid = "{DF3105EF-1527-48AD-AB6E-9945E67A5D77}"_guid;
@@ -280,6 +283,7 @@ struct IKMTranscoderOptionChapters : IUnknown
 
 // Subtitle files are burnt into the picture when the option is enabled; subtitle streams are always added to the
 // source. An index behind the last entry gives S_FALSE and writes nothing. Begin, end and delay are milliseconds.
+// Into a timeline they are burnt only for KavoDigital and MPEG profiles.
 struct IKMTranscoderOptionSubtitle : IUnknown
 {
     static constexpr IID iid = "{F9951F54-05E9-414D-A12D-8E898C731AEB}"_guid;
@@ -539,6 +543,8 @@ struct IKMTCallbackTargetFileError : IUnknown
     virtual HRESULT OnTargetFileError(KMT_Error code, BSTR text, BSTR targetPath, LONG* pAction, BSTR* pNewPath) = 0;
 };
 
+// Only for two flaws that a Windows Media writer can find in its input; ours never reports them. KMT_Action_Skip goes
+// on with the same item, any other answer fails it.
 struct IKMTCallbackSourceFileError : IUnknown
 {
     static constexpr IID iid = "{A2BDE311-EEB3-46C6-9BE9-83F9B5A3FC54}"_guid;
