@@ -74,6 +74,22 @@ void COptionContainer::ReleaseOwner()
         ReleaseOwnerOf(entry.object);
 }
 
+// Between its last release and its call of ReleaseOwner the owner is still there, but no reference can keep it. The one
+// that finds this out isn't given back, for that would be a second last release.
+CComPtr<IUnknown> COptionContainer::HoldOwner()
+{
+    CComPtr<IUnknown> held;
+    m_owner.Use([&](IUnknown* owner) {
+        const ULONG count = owner->AddRef();
+        if (count > 1 && count < static_cast<ULONG>(AtlDyingCount))
+            held.Attach(owner);
+        else
+            m_owner.Set(nullptr);
+        return S_OK;
+    });
+    return held;
+}
+
 HRESULT COptionContainer::AddEntry(const wchar_t* key, IUnknown* object)
 try
 {
@@ -140,11 +156,11 @@ try
     if (found == m_entries.end())
         return E_FAIL;
     const OptionEntry& entry = found->second;
+    const CComPtr<IUnknown> object = entry.object ? entry.object : HoldOwner();
+    if (!object)
+        return E_POINTER;
     CComPtr<IUnknown> option;
-    auto ask = [&](IUnknown* object) {
-        return object->QueryInterface(entry.interfaceId, reinterpret_cast<void**>(&option));
-    };
-    const HRESULT hr = entry.object ? ask(entry.object) : m_owner.Use(ask);
+    const HRESULT hr = object->QueryInterface(entry.interfaceId, reinterpret_cast<void**>(&option));
     if (FAILED(hr))
         return hr;
     pValue->vt = VT_UNKNOWN;

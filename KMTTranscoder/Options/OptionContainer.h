@@ -41,6 +41,7 @@ public:
 
 private:
     HRESULT AddEntry(const wchar_t* key, IUnknown* object);
+    CComPtr<IUnknown> HoldOwner(); // null when there is none, or it is dying
 
     std::map<std::wstring, OptionEntry> m_entries;
     COwnerLink<IUnknown*> m_owner;

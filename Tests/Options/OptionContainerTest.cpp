@@ -3,6 +3,8 @@
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "Tests/Support/FakeItems.h"
 
+#include <functional>
+
 namespace
 {
 const wchar_t UnknownKey[] = L"KMT.Option.Unknown..{00000000-0000-0000-0000-000000000000}";
@@ -27,6 +29,13 @@ public:
         return S_OK;
     }
     HRESULT SetOrder(LONG) override { return S_OK; }
+    void FinalRelease()
+    {
+        if (whileDying)
+            whileDying();
+    }
+
+    std::function<void()> whileDying;
 };
 } // namespace
 
@@ -102,6 +111,27 @@ TEST(OptionContainer, AsksItsOwnerForDeclaredOptions)
 
     options->ReleaseOwner();
     EXPECT_EQ(GetOptionById(options.p, KMT_OPTION_SETORDER, &order), E_POINTER);
+}
+
+// What another thread finds while the owner's last release is under way.
+TEST(OptionContainer, NeverHandsOutADyingOwner)
+{
+    const auto options = Make<COptionContainer>();
+    options->DeclareOption(KMT_OPTION_SETORDER);
+    const auto expectNoOwner = [&] {
+        CComPtr<IKMTranscoderOptionSetOrder> order;
+        for (int caller = 0; caller < 2; ++caller)
+            EXPECT_EQ(GetOptionById(options.p, KMT_OPTION_SETORDER, &order), E_POINTER);
+    };
+    auto owner = Make<Owner>();
+    options->SetOwner(owner);
+    owner->InternalRelease(); // the count is 0, and nothing else has happened yet
+    expectNoOwner();
+
+    owner->m_dwRef = 1;
+    options->SetOwner(owner);
+    owner->whileDying = expectNoOwner;
+    owner.Release();
 }
 
 TEST(OptionContainer, FindsTheOutputStreamOfAnItem)
