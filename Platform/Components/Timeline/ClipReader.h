@@ -6,6 +6,8 @@
 
 #include <KavoDiscs.h>
 
+#include <deque>
+#include <functional>
 #include <optional>
 #include <stop_token>
 

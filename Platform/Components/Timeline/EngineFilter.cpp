@@ -24,9 +24,9 @@ class EngineFilter : public With<CMediaSplitter, IKaEditingEngineFilter, IKaEngi
 public:
     EngineFilter(IUnknown* outer, HRESULT*) : With(L"Edit Engine Source", outer, CLSID_KaEditingEngineFilter, false) {}
 
-    // There is one way of working, and one of deinterlacing.
-    HRESULT put_EngineMode(LONG mode) override { return mode == KAS_ProduceMode ? S_OK : E_NOTIMPL; }
-    HRESULT put_DeinterlaceMethod(LONG method) override { return method == KAS_Dnt_Interpolate ? S_OK : E_NOTIMPL; }
+    // One way of working and one of deinterlacing are defined: other numbers mean nothing.
+    HRESULT put_EngineMode(LONG mode) override { return mode == KAS_ProduceMode ? S_OK : E_INVALIDARG; }
+    HRESULT put_DeinterlaceMethod(LONG method) override { return method == KAS_Dnt_Interpolate ? S_OK : E_INVALIDARG; }
     // Whoever wants to end at an error stops the graph.
     HRESULT put_ErrorAction(BOOL) override { return S_OK; }
     HRESULT put_ErrorHandler(IKaEditingEngineErrorEventHandler* handler) override

@@ -1,6 +1,7 @@
 #include "GroupRenderer.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Media::Editing
 {
