@@ -31,6 +31,18 @@ struct RipCallback : FakeObject<IKMTCallbackAudioCdRipError>
     LONG answer = 0;
 };
 
+struct SourceCallback : FakeObject<IKMTCallbackSourceFileError>
+{
+    HRESULT OnSourceFileError(KMT_Error code, BSTR, LONG* pAction) override
+    {
+        heard.push_back(code);
+        *pAction = answer;
+        return S_OK;
+    }
+    std::vector<LONG> heard;
+    LONG answer = 0;
+};
+
 TEST_F(ListFailures, ASourceIsGone)
 {
     for (const char* name : {"a.wav", "b.wav", "c.wav"})
@@ -104,6 +116,57 @@ TEST_F(ListFailures, ATrackBreaksOffInItsMiddle)
     Option<IKMTranscoderOptionSetOutputStream>(1, KMT_OPTION_SETOUTPUTSTREAM)->SetOutputStream(stream);
     EXPECT_EQ(run(KMT_Action_Retry, 1), Names(3, "Finished"));
     EXPECT_TRUE(Bytes(folder.Path("stream.wav")) == Bytes(Out(all[1])));
+}
+
+// Our Windows Media writer never reports the two errors, so the disc does.
+TEST_F(ListFailures, TheClientCanExcuseTwoErrors)
+{
+    HRESULT error = S_OK;
+    Insert(CdImage({{150}}))->afterRead = [&](ULONG first, ULONG, ULONG&) { return first > 100 ? error : S_OK; };
+    SetAll(KMT_PROFILETYPE_AUDIO_WAVE);
+    const auto callback = Make<SourceCallback>();
+    Register(callback);
+    const struct
+    {
+        ULONG error;
+        LONG answer;
+        size_t asked;
+        std::string result;
+    } cases[] = {{0xC00D002F, KMT_Action_None, 1, "Failed 6"},
+                 {0xC00D080D, KMT_Action_Retry, 1, "Failed 6"},
+                 {0xC00D0030, KMT_Action_Skip, 0, "Failed 6"},
+                 {0xC00D002F, KMT_Action_Skip, 1, "Finished"},
+                 {0xC00D080D, KMT_Action_Skip, 1, "Finished"}};
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(FormatNarrow("%X %d", row.error, row.answer));
+        error = static_cast<HRESULT>(row.error);
+        callback->answer = row.answer;
+        Run();
+        EXPECT_EQ(Results(), Names{row.result});
+        EXPECT_EQ(std::exchange(callback->heard, {}), std::vector<LONG>(row.asked, KMT_Error_CannotUseSource));
+        EXPECT_EQ(Files().empty(), row.result != "Finished");
+    }
+}
+
+TEST_F(ListFailures, AWindowsMediaItemThatStandsStillForTenSecondsFails)
+{
+    DWORD stoodFor = 0;
+    Insert(CdImage({{300}}))->afterRead = [&](ULONG first, ULONG count, ULONG&) {
+        if (first > 200 && count && !stoodFor)
+        {
+            const DWORD start = GetTickCount();
+            while (Results() == Names{"Running"} && GetTickCount() - start < 40'000)
+                Sleep(50);
+            stoodFor = GetTickCount() - start;
+        }
+        return S_OK;
+    };
+    SetAll(KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA);
+    Run();
+    EXPECT_EQ(Results(), Names{"Failed 6"});
+    EXPECT_GT(stoodFor, 5000u);
+    EXPECT_EQ(Files(), Names{});
 }
 
 TEST_F(ListFailures, AMissingClipStopsTheRunOnlyWhenAskedTo)

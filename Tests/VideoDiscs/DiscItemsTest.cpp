@@ -4,8 +4,11 @@
 #include "Helper/DirectShowHelper.h"
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorDvd.h"
 #include "KMTTranscoder/Options/ItemTree.h"
+#include "KMTTranscoder/TranscoderManager/KMTVideoDisc.h"
 #include "KMTTranscoder/TranscoderManager/KMVideoDvdProgressCallback.h"
 #include "Support/Com.h"
+
+#include <KavoDvdOperations.h>
 
 namespace
 {
@@ -218,7 +221,7 @@ TEST(DiscSource, HoldsItsDataWhilePausedAndStopsEvenThen)
 }
 
 // ------------------------------------------------------------------------------------ what our component never does
-class FakeItem : public FakeObject<IVideoDiscItem, IVideoDvdItemReduction, IKMVideoDvd>
+class FakeItem : public FakeObject<IVideoDiscItem, IVideoDvdItemReduction, IKMVideoDvd, IKMVideoDvdConfig>
 {
 public:
     // As a disc it is its own root.
@@ -228,6 +231,12 @@ public:
     }
     HRESULT Serialize(IStream*, VideoDvdSerializationType) override { return E_NOTIMPL; }
     HRESULT Deserialize(IStream*, VideoDvdSerializationType) override { return E_NOTIMPL; }
+    HRESULT SetProperty(LONG, VARIANT) override { return S_OK; }
+    HRESULT put_ItemChangeCallback(IKMVideoDvdItemChangeCallback* callback) override
+    {
+        onChange = callback;
+        return S_OK;
+    }
 
     HRESULT GetMetaData(IKMCFPropertyView** view) override { return MapToPropertyCollection(values, view); }
     HRESULT GetChildCount(LONG* count) override { return *count = child ? 1 : 0, S_OK; }
@@ -250,8 +259,44 @@ public:
 
     MetadataList values;
     CComPtr<IVideoDiscItem> child;
+    CComPtr<IKMVideoDvdItemChangeCallback> onChange;
     LONG strategy = 0;
 };
+
+struct FakeWrapper : FakeObject<IKMTVideoDvd, IKMTVideoDvdPrivate>
+{
+    HRESULT GetVideoDisc(IVideoDisc** out) override { return CComPtr<IVideoDisc>(disc.p).CopyTo(out); }
+    HRESULT OpenVideoDvd(BSTR) override { return E_NOTIMPL; }
+    HRESULT GetSourcePath(BSTR*) override { return E_NOTIMPL; }
+    HRESULT GetItemConfigurator(IKMTranscoderItemConfigurator**) override { return E_NOTIMPL; }
+    HRESULT ReleaseItemTree() override { return E_NOTIMPL; }
+    HRESULT GetOpenedDisc(OpenedDisc*) override { return E_NOTIMPL; }
+
+    CComPtr<CComObject<FakeItem>> disc = Make<FakeItem>();
+};
+
+struct ChangeCallback : FakeObject<IKMTCallbackVideoDvdItemChange>
+{
+    HRESULT OnVideoDvdItemChange(BSTR item) override { return heard += item, S_OK; }
+    std::wstring heard;
+};
+
+TEST(DvdCallback, TellsTheClientOfAChangedItem)
+{
+    DiscClient client(KMT_TRANSCODERID_DVDTODVD);
+    const auto wrapper = Make<FakeWrapper>();
+    const auto source = client.Source<IKMTranscoderConfiguratorSourceVideoDvd>(KMT_CONFIGURATOR_SOURCE_VIDEODVD);
+    ASSERT_EQ(source->put_VideoDvd(wrapper), S_OK);
+    ASSERT_TRUE(wrapper->disc->onChange);
+    wrapper->disc->onChange->OnItemChange(CComBSTR(L"Title 1")); // nobody listens yet
+
+    const auto callback = Make<ChangeCallback>();
+    const auto registry = client.TranscoderOption<IKMTranscoderOptionCallbackRegistry>(KMT_OPTION_CALLBACKREGISTRY);
+    LONG cookie = 0;
+    ASSERT_EQ(registry->Register(CComVariant(callback->GetUnknown()), &cookie), S_OK);
+    EXPECT_EQ(wrapper->disc->onChange->OnItemChange(CComBSTR(L"Title 2")), S_OK);
+    EXPECT_EQ(callback->heard, L"Title 2");
+}
 
 TEST(DvdNodes, PassOptionsOnAndTellRefreshedResults)
 {
