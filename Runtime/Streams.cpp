@@ -287,8 +287,10 @@ try
     hr = pFactory->OpenUriAs(CComBSTR(uri), CComBSTR(KMDS_ACCESSOR_CREATE_STREAM), &accessor);
     if (FAILED(hr))
         return hr;
-    const LONG access = (mode & KMStreamRead ? KMDSAccess_Read : 0) | (mode & KMStreamWrite ? KMDSAccess_Write : 0);
-    const LONG share = (mode & KMStreamShareRead ? 1 : 0) | (mode & KMStreamShareWrite ? 2 : 0);
+    const LONG access =
+        (mode & KMStreamRead ? StreamAccessModeRead : 0) | (mode & KMStreamWrite ? StreamAccessModeWrite : 0);
+    const LONG share =
+        (mode & KMStreamShareRead ? StreamShareModeRead : 0) | (mode & KMStreamShareWrite ? StreamShareModeWrite : 0);
     CComPtr<IKMDSCreateStream> pCreateStream;
     if (mode & KMStreamWrite)
         hr = CComUtils::CopyVariantToComPointer(&accessor, &pCreateStream);

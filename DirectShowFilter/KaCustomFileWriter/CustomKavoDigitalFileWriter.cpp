@@ -276,7 +276,7 @@ try
     KM_TRY(pFactory.CoCreateInstance(CLSID_KMDSUriAccessFactory));
     KM_TRY(pFactory->OpenUriAs(CComBSTR(m_strFileName), CComBSTR(KMDS_ACCESSOR_CREATE_STREAM), &accessor));
     KM_TRY(CComUtils::CopyVariantToComPointer(&accessor, &pCreateStream));
-    KM_TRY(pCreateStream->CreateStreamEx(KMDSAccess_Write, FILE_SHARE_READ, &pStream));
+    KM_TRY(pCreateStream->CreateStreamEx(StreamAccessModeWrite, StreamShareModeRead, &pStream));
     return SetSinkStream(pStream);
 }
 KM_END_METHOD

@@ -217,8 +217,8 @@ HRESULT CKMItemProcessorDirectShow::BindTarget()
         KM_CHECK_CALL(pUriAccessFactory.CoCreateInstance(CLSID_KMDSUriAccessFactory));
         KM_CHECK_CALL(pUriAccessFactory->OpenUriAs(path, CComBSTR(KMDS_ACCESSOR_CREATE_STREAM), &vCreateStream));
         KM_CHECK_CALL(CComUtils::CopyVariantToComPointer(&vCreateStream, &pCreateStream));
-        KM_CHECK_CALL(pCreateStream->CreateStreamEx(KMDSAccess_Read | KMDSAccess_Write,
-                                                    FILE_SHARE_READ | FILE_SHARE_WRITE, &pStream));
+        KM_CHECK_CALL(pCreateStream->CreateStreamEx(StreamAccessModeRead | StreamAccessModeWrite,
+                                                    StreamShareModeRead | StreamShareModeWrite, &pStream));
         m_bTargetFileOpened = true;
         KM_CHECK_CALL(m_pGraphFactoryRegistry->SetOutputStream(m_pFileWriter, pStream));
         m_pSinkStream = pStream;

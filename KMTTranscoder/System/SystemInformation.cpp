@@ -8,7 +8,7 @@
 HRESULT ReadSystemInformation(SystemEntries& entries)
 {
     CComPtr<ISystemInformation> pInformation;
-    CComPtr<IEnumSystemInformation> pEntries;
+    CComPtr<IEnumSystemInformationEntries> pEntries;
     KM_TRY(pInformation.CoCreateInstance(CLSID_SystemInformation));
     KM_TRY(pInformation->GetEntries(&pEntries));
     if (!pEntries)

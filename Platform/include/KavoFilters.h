@@ -241,7 +241,7 @@ enum KaMixMode : LONG
 // --------------------------------------------------------------------------------------------------- video filters
 enum KaColorspaceType : LONG
 {
-    KaColorspace_YV12 = 1,
+    KaColorspaceType_YV12 = 1,
 };
 enum KaDeinterlaceMethod : LONG
 {
@@ -395,13 +395,7 @@ struct IKaSubtitleFilter : IUnknown // times in milliseconds, end 0 = open
     KAVO_SLOT(19)
     KAVO_SLOT(20)
     virtual HRESULT SetFramerateConversion(double from, double to) = 0; // for the last file
-    HRESULT AddSubtitleFile(BSTR path, LONGLONG begin, LONGLONG end, LONG delay)
-    {
-        return AddFile(path, begin, end, delay);
-    }
-    HRESULT SetFrameRateConversion(double from, double to) { return SetFramerateConversion(from, to); }
 };
-using IKaSubtitleSettings = IKaSubtitleFilter;
 inline constexpr CLSID CLSID_VideoAnalyzer = "{45EFC186-34BE-4751-A9C0-464E906EEE05}"_guid;
 struct VideoAnalysisResults
 {
@@ -544,7 +538,7 @@ inline constexpr CLSID CLSID_KaAudioQueue = "{F9FD008B-AC3D-4C91-B6B2-96DC4BAA3E
 
 // ---------------------------------------------------------------------------------------- MPEG, muxers, packagers
 inline constexpr CLSID CLSID_KavoMpegVideoEncoder = "{8258ED0D-5CEB-4024-A5DC-9717524372F4}"_guid;
-struct KDxMpegVideoEncoderParams
+struct MpegVideoEncoderParams
 {
     LONG standard;   // 1 PAL, 2 NTSC
     LONG mpeg1;      // 1: MPEG-1, else MPEG-2
@@ -559,15 +553,15 @@ struct KDxMpegVideoEncoderParams
     LONG reserved;
     LONG profile, level; // realtime only
 };
-static_assert(sizeof(KDxMpegVideoEncoderParams) == 64);
+static_assert(sizeof(MpegVideoEncoderParams) == 64);
 struct IKDxMpegVideoEncoder : IUnknown
 {
     static constexpr IID iid = "{A710711B-D826-4DDF-8B07-74D2D8EFE766}"_guid;
-    virtual HRESULT GetParams(KDxMpegVideoEncoderParams* params) = 0;
-    virtual HRESULT SetParams(KDxMpegVideoEncoderParams* params) = 0;
+    virtual HRESULT GetParams(MpegVideoEncoderParams* params) = 0;
+    virtual HRESULT SetParams(MpegVideoEncoderParams* params) = 0;
 };
 inline constexpr CLSID CLSID_KDxMpegEncoder = "{5F759B5E-E903-4478-8607-25A96BBA3BCB}"_guid;
-struct KDxMpegEncoderParams
+struct MpegMuxerParams
 {
     LONG kind; // 1 MPEG-1, 2 VCD, 3 MPEG-2, 4 SVCD, 5 DVD, 6 HD DVD, 7-9 Blu-ray kinds
     LONG standard;
@@ -580,12 +574,12 @@ struct KDxMpegEncoderParams
     LONG audioKind;    // 0 MPEG, 1 AC-3, 2 LPCM
     LONG audioBitrate; // kbit/s
 };
-static_assert(sizeof(KDxMpegEncoderParams) == 64 && offsetof(KDxMpegEncoderParams, variableBitrate) == 48);
+static_assert(sizeof(MpegMuxerParams) == 64 && offsetof(MpegMuxerParams, variableBitrate) == 48);
 struct IKDxMpegEncoder : IUnknown
 {
     static constexpr IID iid = "{9429226E-AC12-49F8-8ACF-909D7B25C1CE}"_guid;
-    virtual HRESULT GetParams(KDxMpegEncoderParams* params) = 0;
-    virtual HRESULT SetParams(KDxMpegEncoderParams* params) = 0;
+    virtual HRESULT GetParams(MpegMuxerParams* params) = 0;
+    virtual HRESULT SetParams(MpegMuxerParams* params) = 0;
 };
 inline constexpr CLSID CLSID_KavoTSMuxer = "{7C6FEAB0-DAB9-4216-81AC-1D9CACAC9E8D}"_guid;
 struct IKaTSMuxer : IUnknown

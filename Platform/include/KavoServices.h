@@ -211,8 +211,13 @@ inline constexpr wchar_t KMDS_ACCESSOR_DIRECTORY[] = L"KMDS.Accessor.Directory";
 inline constexpr wchar_t KMDS_ACCESSOR_SOURCE_INFO[] = L"KMDS.Accessor.SourceInfo";
 enum KMDSStreamAccess : LONG
 {
-    KMDSAccess_Read = 1,
-    KMDSAccess_Write = 2, // the file is created or emptied
+    StreamAccessModeRead = 1,
+    StreamAccessModeWrite = 2, // the file is created or emptied
+};
+enum KMDSStreamShare : LONG // what others may do meanwhile
+{
+    StreamShareModeRead = 1,
+    StreamShareModeWrite = 2,
 };
 enum KMDSStreamCreation : LONG
 {
@@ -304,7 +309,7 @@ struct IKMDSStreamSeekInfo : IUnknown // format 1: bytes, 2: 100 ns
 // Plain objects of "KaMetaData.dll"; the containers are the caller's, the library calls them.
 namespace KaMetaData
 {
-struct IntPair
+struct MetaDataIntPair
 {
     LONG first, second;
 };
@@ -325,7 +330,7 @@ struct IPropertyContainer
     virtual LONG GetString(const WCHAR* name, IStringReceiver* receiver) = 0;
     virtual LONG GetBytes(const WCHAR* name, IDataReceiver* receiver) = 0;
     virtual LONG GetInt32(const WCHAR* name) = 0;
-    virtual IntPair GetIntPair(const WCHAR* name) = 0;
+    virtual MetaDataIntPair GetIntPair(const WCHAR* name) = 0;
     virtual bool GetBool(const WCHAR* name) = 0;
     virtual double GetDouble(const WCHAR* name) = 0;
     virtual FILETIME GetFileTime(const WCHAR* name) = 0;
@@ -333,7 +338,7 @@ struct IPropertyContainer
     virtual bool SetString(const WCHAR* name, const WCHAR* value) = 0;
     virtual bool SetBytes(const WCHAR* name, const void* data, ULONG size) = 0;
     virtual bool SetInt32(const WCHAR* name, LONG value) = 0;
-    virtual bool SetIntPair(const WCHAR* name, const IntPair& value) = 0;
+    virtual bool SetIntPair(const WCHAR* name, const MetaDataIntPair& value) = 0;
     virtual bool SetBool(const WCHAR* name, bool value) = 0;
     virtual bool SetDouble(const WCHAR* name, double value) = 0;
     virtual bool SetFileTime(const WCHAR* name, const FILETIME& value) = 0;
@@ -399,7 +404,7 @@ struct KDSystemInformationEntry
     LPWSTR name; // owned by the enumerator
     LPWSTR value;
 };
-struct IEnumSystemInformation : IUnknown
+struct IEnumSystemInformationEntries : IUnknown
 {
     static constexpr IID iid = "{3F0C8A52-7E1D-4B64-8D0A-1C5B92E7F417}"_guid;
     KAVO_SLOT(3)
@@ -409,7 +414,7 @@ inline constexpr CLSID CLSID_SystemInformation = "{00000022-E965-440D-9C3E-E0470
 struct ISystemInformation : IUnknown
 {
     static constexpr IID iid = "{8AEE3713-E69C-4109-A9B5-C71383BD73F2}"_guid;
-    virtual HRESULT GetEntries(IEnumSystemInformation** out) = 0;
+    virtual HRESULT GetEntries(IEnumSystemInformationEntries** out) = 0;
 };
 
 // ------------------------------------------------------------------------------------------------- subtitle engine

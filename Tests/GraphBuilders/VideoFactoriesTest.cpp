@@ -92,7 +92,7 @@ TEST_F(VideoFactories, MakeMpegByATypedProfile)
     profile->SetMaxVideoBitrate(40'000'000);
     ASSERT_EQ(Build(CProfileWrapper(profile)), S_OK);
     CComPtr<IKDxMpegVideoEncoder> encoder;
-    KDxMpegVideoEncoderParams params{};
+    MpegVideoEncoderParams params{};
     ASSERT_EQ(DirectShowHelper::QueryGraphInterface(graph->Get(), &encoder), S_OK);
     ASSERT_EQ(encoder->GetParams(&params), S_OK);
     EXPECT_EQ(params.peakBitrate, 40'000'000);

@@ -20,11 +20,11 @@ public:
     }
 
 private:
-    struct Component : FakeObject<ISystemInformation, IEnumSystemInformation>
+    struct Component : FakeObject<ISystemInformation, IEnumSystemInformationEntries>
     {
-        HRESULT GetEntries(IEnumSystemInformation** out) override
+        HRESULT GetEntries(IEnumSystemInformationEntries** out) override
         {
-            return CComPtr<IEnumSystemInformation>(this).CopyTo(out);
+            return CComPtr<IEnumSystemInformationEntries>(this).CopyTo(out);
         }
         HRESULT Next(ULONG, KDSystemInformationEntry* entry, ULONG* fetched) override
         {

@@ -22,7 +22,7 @@ HRESULT ConnectThroughConverter(IGraphBuilder* pGraph, IPin* pPin, IBaseFilter* 
     KM_TRY(ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pPin, pConverter, MEDIATYPE_NULL));
     KM_TRY(pConverter.QueryInterface(&pColorSpace));
     KM_TRY(pColorSpace->ResetColorspace());
-    KM_TRY(pColorSpace->AddColorspace(KaColorspace_YV12));
+    KM_TRY(pColorSpace->AddColorspace(KaColorspaceType_YV12));
     return ConnectFirstUnconnectedPinsByMajorType(pGraph, pConverter, MEDIATYPE_NULL, pEncoder, MEDIATYPE_NULL);
 }
 

@@ -36,7 +36,6 @@ LONG GetUnlimitedPeak(const CProfileWrapper& profileWrapper, IPin* pVideoPin)
 
 HRESULT MakeYV12(IGraphBuilder* pGraph, CComPtr<IPin>& pVPin, const Location& build)
 {
-    constexpr KaColorspaceType KaColorspaceType_YV12 = KaColorspace_YV12;
     if (DirectShowHelper::PinSupportsMediaType(pVPin, MEDIATYPE_Video, MEDIASUBTYPE_YV12))
         return S_OK;
     CComPtr<IBaseFilter> pUpStreamFilter, pKaColorSpace;
@@ -79,7 +78,7 @@ HRESULT ConfigureMpegEncoder(const CProfileWrapper& profileWrapper, MpegBitrates
                              IBaseFilter* pEncoder, const Location& build)
 {
     CComPtr<IKDxMpegVideoEncoder> pIKDxMpegVideoEncoder;
-    KDxMpegVideoEncoderParams params{};
+    MpegVideoEncoderParams params{};
     KM_TRY(pEncoder->QueryInterface(&pIKDxMpegVideoEncoder));
     KM_TRY(pIKDxMpegVideoEncoder->GetParams(&params));
     params.standard = profileWrapper.GetKDxStreamFormat();
@@ -107,7 +106,7 @@ HRESULT ConfigureMpegMuxer(const CProfileWrapper& profileWrapper, MpegBitrates b
                            const Location& build)
 {
     CComPtr<IKDxMpegEncoder> pIKDxMpegEncoder;
-    KDxMpegEncoderParams params{};
+    MpegMuxerParams params{};
     KM_TRY(pMuxer->QueryInterface(&pIKDxMpegEncoder));
     KM_TRY(pIKDxMpegEncoder->GetParams(&params));
     params.kind = profileWrapper.GetKDxStreamType();

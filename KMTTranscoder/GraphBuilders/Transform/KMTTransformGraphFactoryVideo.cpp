@@ -196,7 +196,6 @@ private:
 
     static HRESULT InsertColorSpaceConvertor(IGraphBuilder* pGraph, IPin* pPin, IPin** ppOutputPin)
     {
-        constexpr KaColorspaceType KaColorspaceType_YV12 = KaColorspace_YV12;
         CComPtr<IBaseFilter> pColorSpaceFlt;
         CComPtr<IKaColorspace> pColorSpace;
         KM_CHECK_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaColorspace, L"Kavo Colorspace Converter",

@@ -106,7 +106,7 @@ std::wstring ToText(LONGLONG value)
 {
     return std::to_wstring(value);
 }
-std::wstring ToText(const IntPair& value)
+std::wstring ToText(const MetaDataIntPair& value)
 {
     return ToText(value.first) + L" x " + ToText(value.second);
 }

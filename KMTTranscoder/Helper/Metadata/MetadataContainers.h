@@ -39,7 +39,7 @@ public:
     LONG GetString(const WCHAR* name, IStringReceiver* receiver) override;
     LONG GetBytes(const WCHAR* name, IDataReceiver* receiver) override;
     LONG GetInt32(const WCHAR* name) override { return Read<LONG>(name); }
-    IntPair GetIntPair(const WCHAR* name) override { return Read<IntPair>(name); }
+    MetaDataIntPair GetIntPair(const WCHAR* name) override { return Read<MetaDataIntPair>(name); }
     bool GetBool(const WCHAR* name) override { return Read<bool>(name); }
     double GetDouble(const WCHAR* name) override { return Read<double>(name); }
     FILETIME GetFileTime(const WCHAR* name) override { return Read<FILETIME>(name); }
@@ -47,7 +47,7 @@ public:
     bool SetString(const WCHAR* name, const WCHAR* value) override;
     bool SetBytes(const WCHAR* name, const void* data, ULONG size) override;
     bool SetInt32(const WCHAR* name, LONG value) override { return Store(name, value); }
-    bool SetIntPair(const WCHAR* name, const IntPair& value) override { return Store(name, value); }
+    bool SetIntPair(const WCHAR* name, const MetaDataIntPair& value) override { return Store(name, value); }
     bool SetBool(const WCHAR* name, bool value) override { return Store(name, value); }
     bool SetDouble(const WCHAR* name, double value) override { return Store(name, value); }
     bool SetFileTime(const WCHAR* name, const FILETIME& value) override { return Store(name, value); }
@@ -68,8 +68,8 @@ public:
     HRESULT GetKeyUsage(const WCHAR* name, ULONG* usage) override; // 0 used, 1 not used, 2 no known key
 
 private:
-    using Value =
-        std::variant<std::monostate, std::wstring, LONG, IntPair, bool, double, FILETIME, LONGLONG, std::vector<BYTE>>;
+    using Value = std::variant<std::monostate, std::wstring, LONG, MetaDataIntPair, bool, double, FILETIME, LONGLONG,
+                               std::vector<BYTE>>;
     struct MetaDataPropertyValue
     {
         Value value;

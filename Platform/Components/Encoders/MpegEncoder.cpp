@@ -11,7 +11,7 @@ namespace Media
 {
 namespace
 {
-using Params = KDxMpegVideoEncoderParams;
+using Params = MpegVideoEncoderParams;
 enum : LONG
 {
     Aspect_Normal = 2,

@@ -54,7 +54,7 @@ class MpegMuxer : public With<ClockedMuxer, IKDxMpegEncoder>
 public:
     MpegMuxer(IUnknown* outer, HRESULT*) : With(L"Mpeg Muxer", outer, CLSID_KDxMpegEncoder) {}
 
-    HRESULT GetParams(KDxMpegEncoderParams* params) override
+    HRESULT GetParams(MpegMuxerParams* params) override
     {
         if (!params)
             return E_POINTER;
@@ -62,7 +62,7 @@ public:
         *params = m_params;
         return S_OK;
     }
-    HRESULT SetParams(KDxMpegEncoderParams* params) override
+    HRESULT SetParams(MpegMuxerParams* params) override
     {
         if (!params)
             return E_POINTER;
@@ -122,7 +122,7 @@ protected:
     }
 
 private:
-    KDxMpegEncoderParams Params()
+    MpegMuxerParams Params()
     {
         const CAutoLock lock(&m_settingsLock);
         return m_params;
@@ -135,7 +135,7 @@ private:
         if (!IsPcm(input.type))
             return input.parameters;
         const KindRow& kind = Kind();
-        const KDxMpegEncoderParams params = Params();
+        const MpegMuxerParams params = Params();
         const AVCodecID lpcm = kind.IsTransport() ? AV_CODEC_ID_PCM_BLURAY : AV_CODEC_ID_PCM_DVD;
         const AVCodecID codec = kind.isMpegAudioOnly             ? AV_CODEC_ID_MP2
                                 : params.audioKind == Audio_Ac3  ? AV_CODEC_ID_AC3
@@ -205,7 +205,7 @@ private:
     }
 
     CCritSec m_settingsLock; // guards the record; the pictures' pin tells their bitrate and fields itself
-    KDxMpegEncoderParams m_params{.kind = 3, .standard = 1, .variableBitrate = 1, .audioBitrate = 224};
+    MpegMuxerParams m_params{.kind = 3, .standard = 1, .variableBitrate = 1, .audioBitrate = 224};
 
     // A run.
     SoundEncoder m_soundEncoder; // open for PCM

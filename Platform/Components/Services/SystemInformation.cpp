@@ -42,11 +42,11 @@ std::vector<Capability> FindCapabilities()
     return all;
 }
 
-class CapabilityEnumerator : public CComObjectRoot, public IEnumSystemInformation
+class CapabilityEnumerator : public CComObjectRoot, public IEnumSystemInformationEntries
 {
 public:
     BEGIN_COM_MAP(CapabilityEnumerator)
-    COM_INTERFACE_ENTRY(IEnumSystemInformation)
+    COM_INTERFACE_ENTRY(IEnumSystemInformationEntries)
     END_COM_MAP()
 
     HRESULT Next(ULONG count, KDSystemInformationEntry* entry, ULONG* fetched) override
@@ -77,7 +77,7 @@ public:
     COM_INTERFACE_ENTRY(ISystemInformation)
     END_COM_MAP()
 
-    HRESULT GetEntries(IEnumSystemInformation** out) override
+    HRESULT GetEntries(IEnumSystemInformationEntries** out) override
     {
         if (!out)
             return E_POINTER;

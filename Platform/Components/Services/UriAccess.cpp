@@ -54,7 +54,10 @@ public:
         return GetLocalPath(text, &path);
     }
 
-    HRESULT CreateStream(IStream** out) override { return CreateStreamEx(KMDSAccess_Read, 3, out); }
+    HRESULT CreateStream(IStream** out) override
+    {
+        return CreateStreamEx(StreamAccessModeRead, StreamShareModeRead | StreamShareModeWrite, out);
+    }
     HRESULT CreateStreamEx2(LONG, IStream** out) override { return CreateStream(out); }
     HRESULT CreateStreamEx(LONG access, LONG share, IStream** out) override
     {
@@ -67,7 +70,7 @@ public:
         if (access < 1 || access > 3 || share < 0 || share > 3)
             return E_INVALIDARG;
         if (path.empty())
-            return access == KMDSAccess_Read ? OpenNetworkStream(uri, out) : STG_E_ACCESSDENIED;
+            return access == StreamAccessModeRead ? OpenNetworkStream(uri, out) : STG_E_ACCESSDENIED;
         return SHCreateStreamOnFileW(path.c_str(), accessModes[access - 1] | shareModes[share], out);
     }
 

@@ -71,7 +71,7 @@ public:
     }
     HRESULT AddColorspace(KaColorspaceType type) override
     {
-        return type == KaColorspace_YV12 ? Change([&] { m_isYV12Only = true; }) : E_INVALIDARG;
+        return type == KaColorspaceType_YV12 ? Change([&] { m_isYV12Only = true; }) : E_INVALIDARG;
     }
 
 protected:

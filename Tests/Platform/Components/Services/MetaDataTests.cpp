@@ -39,7 +39,7 @@ struct Properties : IPropertyContainer
     }
     LONG GetBytes(const WCHAR*, IDataReceiver*) override { return 0; }
     LONG GetInt32(const WCHAR* name) override { return Get<LONG>(name); }
-    IntPair GetIntPair(const WCHAR*) override { return {}; }
+    MetaDataIntPair GetIntPair(const WCHAR*) override { return {}; }
     bool GetBool(const WCHAR*) override { return false; }
     double GetDouble(const WCHAR* name) override { return Get<double>(name); }
     FILETIME GetFileTime(const WCHAR*) override { return {}; }
@@ -51,7 +51,7 @@ struct Properties : IPropertyContainer
         return Set(name, std::vector<BYTE>(bytes, bytes + size));
     }
     bool SetInt32(const WCHAR* name, LONG value) override { return Set(name, value); }
-    bool SetIntPair(const WCHAR*, const IntPair&) override { return true; }
+    bool SetIntPair(const WCHAR*, const MetaDataIntPair&) override { return true; }
     bool SetBool(const WCHAR*, bool) override { return false; }
     bool SetDouble(const WCHAR* name, double value) override { return Set(name, value); }
     bool SetFileTime(const WCHAR*, const FILETIME&) override { return false; }

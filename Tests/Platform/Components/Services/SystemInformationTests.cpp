@@ -6,7 +6,7 @@
 TEST(SystemInformation, AlwaysHasTheSoftwareEncoder)
 {
     CComPtr<ISystemInformation> information;
-    CComPtr<IEnumSystemInformation> entries;
+    CComPtr<IEnumSystemInformationEntries> entries;
     ASSERT_EQ(information.CoCreateInstance(CLSID_SystemInformation), S_OK);
     ASSERT_EQ(information->GetEntries(&entries), S_OK);
     KDSystemInformationEntry first{}, other{};

@@ -52,9 +52,9 @@ TEST(UriAccess, WritesATargetThatDoesNotExistYetAndReadsIt)
     ASSERT_TRUE(target);
     CComPtr<IStream> stream, other;
     EXPECT_LT(target->CreateStream(&stream), 0);
-    ASSERT_EQ(target->CreateStreamEx(KMDSAccess_Write, 1, &stream), S_OK);
+    ASSERT_EQ(target->CreateStreamEx(StreamAccessModeWrite, 1, &stream), S_OK);
     EXPECT_EQ(stream->Write("long text", 9, nullptr), S_OK);
-    ASSERT_EQ(target->CreateStreamEx(KMDSAccess_Read | KMDSAccess_Write, 3, &stream), S_OK); // emptied
+    ASSERT_EQ(target->CreateStreamEx(StreamAccessModeRead | StreamAccessModeWrite, 3, &stream), S_OK); // emptied
     EXPECT_EQ(stream->Write("text", 4, nullptr), S_OK);
 
     const auto source =
@@ -220,7 +220,7 @@ TEST(UriAccess, ReadsFilesOfServersAnywhere)
     EXPECT_EQ(stream->Seek({0}, STREAM_SEEK_SET, nullptr), S_OK);
     EXPECT_EQ(ReadAll(stream), file.substr(0, 100));
 
-    EXPECT_LT(source->CreateStreamEx(KMDSAccess_Write, 1, &target), 0);
+    EXPECT_LT(source->CreateStreamEx(StreamAccessModeWrite, 1, &target), 0);
     EXPECT_FALSE(Open<IUnknown>(address, KMDS_ACCESSOR_GET_PARENT_INFO));
 }
 } // namespace

@@ -217,7 +217,7 @@ TEST(PictureStages, DoWhatTheyAreSetTo)
          },
          32, 24, 16.0 / 9, 50, 10, 10, 16},
         {CLSID_KaColorspace,
-         [](IBaseFilter* filter) { return Ask<IKaColorspace>(filter)->AddColorspace(KaColorspace_YV12); }, 64, 48,
+         [](IBaseFilter* filter) { return Ask<IKaColorspace>(filter)->AddColorspace(KaColorspaceType_YV12); }, 64, 48,
          16.0 / 9, 50, 10, 10, 235},
         {CLSID_KaDeinterlace,
          [](IBaseFilter* filter) { return Ask<IKaDeinterlace>(filter)->SetMethod(KaDeinterlace_Blend); }, 64, 48,
