@@ -36,6 +36,7 @@ inline constexpr wchar_t Mpeg2[] = L"Encoding.Video.Mpeg2";
 inline constexpr wchar_t Mpeg4[] = L"Encoding.Video.Mpeg4";
 inline constexpr wchar_t Svcd[] = L"Encoding.Video.Svcd";
 inline constexpr wchar_t Vcd[] = L"Encoding.Video.Vcd";
+inline constexpr wchar_t Wmv9AdvancedProfile[] = L"Encoding.Video.Wmv9.AdvancedProfile.VC-1";
 inline constexpr wchar_t Wmv9MainProfile[] = L"Encoding.Video.Wmv9.MainProfile";
 } // namespace KMTVideoEncoding
 
@@ -91,6 +92,14 @@ inline constexpr wchar_t SimpleBilinear[] = L"Resizing.SimpleBilinear";
 inline constexpr wchar_t SimpleLanczos[] = L"Resizing.SimpleLanczos";
 inline constexpr wchar_t SuperResolution[] = L"Resizing.SuperResolution";
 } // namespace KMTResizing
+
+// Models of AI super resolution.
+namespace KMTAisrModel
+{
+inline constexpr wchar_t Espcn[] = L"KMT.AISR.Model.espcn";
+inline constexpr wchar_t None[] = L"KMT.AISR.Model.none";
+inline constexpr wchar_t Upconv7[] = L"KMT.AISR.Model.upconv7";
+} // namespace KMTAisrModel
 
 namespace KMTFramePlacement
 {

@@ -203,7 +203,7 @@ PropertyDescriptions GetPictureProperties()
          MakeList({KMTFramePlacement::Letterbox, KMTFramePlacement::Stretch, KMTFramePlacement::PanAndScan})},
         {Video::FramerateConversion, MakeList({KMTFramerateConversion::Standard, KMTFramerateConversion::None,
                                                KMTFramerateConversion::Interpolate})},
-        {Video::AisrModel, MakeList({L"KMT.AISR.Model.none", L"KMT.AISR.Model.upconv7", L"KMT.AISR.Model.espcn"})},
+        {Video::AisrModel, MakeList({KMTAisrModel::None, KMTAisrModel::Upconv7, KMTAisrModel::Espcn})},
         {Video::AisrHwa, flag},
         {Video::AisrHwaEngine, flag},
         {Video::AisrLuidLow, MakeRange(0, 0, 0xFFFFFFFF, 1)}, // the two halves of a display adapter's id

@@ -233,7 +233,7 @@ HRESULT CProfileWrapper::GetDenoiseStrength(LONG* pStrength) const
 LONG CProfileWrapper::GetAisrModel() const
 {
     const CComBSTR model = ReadText(*this, Video::AisrModel, 0);
-    return IsEqualString(model, L"KMT.AISR.Model.upconv7") ? 1 : IsEqualString(model, L"KMT.AISR.Model.espcn") ? 2 : 0;
+    return IsEqualString(model, KMTAisrModel::Upconv7) ? 1 : IsEqualString(model, KMTAisrModel::Espcn) ? 2 : 0;
 }
 
 bool CProfileWrapper::GetAisrHwa() const
@@ -355,7 +355,7 @@ std::wstring CProfileWrapper::GetWmVideoEncoding() const
     const CComBSTR encoding = ReadText(*this, Video::Encoding, 0);
     if (encoding)
         return encoding.Text();
-    return advanced ? L"Encoding.Video.Wmv9.AdvancedProfile.VC-1" : KMTVideoEncoding::Wmv9MainProfile;
+    return advanced ? KMTVideoEncoding::Wmv9AdvancedProfile : KMTVideoEncoding::Wmv9MainProfile;
 }
 
 // ------------------------------------------------------------------------------------------------- the picture's size

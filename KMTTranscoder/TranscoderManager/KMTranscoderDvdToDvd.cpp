@@ -14,9 +14,9 @@ using KMRuntimeLogger::CheckCall;
 namespace
 {
 // The disc counts these from 1, and has 0 for any other.
-constexpr std::wstring_view QualityFocuses[] = {L"QualityFocus.MainMovie", L"QualityFocus.ExtraTitles"};
-constexpr std::wstring_view AecModes[] = {L"AecMode.Smooth", L"AecMode.SmoothMax", L"AecMode.Sharp",
-                                          L"AecMode.SharpMax"};
+constexpr std::wstring_view QualityFocuses[] = {KMTQualityFocus::MainMovie, KMTQualityFocus::ExtraTitles};
+constexpr std::wstring_view AecModes[] = {KMTAecMode::Smooth, KMTAecMode::SmoothMax, KMTAecMode::Sharp,
+                                          KMTAecMode::SharpMax};
 // In the order in which they are sent.
 constexpr struct
 {

@@ -129,6 +129,7 @@ struct IKMCFPropertyCollection : IUnknown
     virtual HRESULT GetView(IKMCFPropertyView** out) = 0; // to read them, or to hand them in
 };
 
+// Named values of several types. Ask it for IKMCFTypedContainer, which reads one in a single call.
 struct IKMCFPropertyHolder : IUnknown
 {
     static constexpr IID iid = "{3F0C8A52-7E1D-4B64-8D0A-1C5B92E7F414}"_guid;
@@ -170,6 +171,7 @@ struct IKMCFTypedContainer : IUnknown
 };
 
 // ------------------------------------------------------------------------------------------------- object metadata
+// What is known about a source as a whole and about each of its streams, under the names "KMDS.MetaData.…".
 struct IKMDSObjectMetaData : IUnknown
 {
     static constexpr IID iid = "{6ADE587F-2A95-4616-8FC3-CB15CD5AADDF}"_guid;
@@ -182,9 +184,10 @@ inline constexpr CLSID CLSID_KMDSObjectMetaDataFactory = "{6DDE464D-BC7D-420E-A2
 struct IKMDSObjectMetaDataFactory : IUnknown
 {
     static constexpr IID iid = "{4F6C962C-B6E0-45A5-BE63-DBB67D8A9258}"_guid;
-    virtual HRESULT CreateObjectMetaData(IKMDSObjectMetaData** out) = 0;
+    virtual HRESULT CreateObjectMetaData(IKMDSObjectMetaData** out) = 0; // an empty one
 };
 inline constexpr CLSID CLSID_KMDSMetaDataExtractor = "{DACE6A42-9423-4FF7-9712-A158A19B65EE}"_guid;
+// Reads what a file tells about itself into object metadata from the factory above.
 struct IKMDSMetaDataExtractor : IUnknown
 {
     static constexpr IID iid = "{6B998740-DF04-4ACD-990C-D6FA0F01078A}"_guid;
@@ -198,6 +201,7 @@ struct IKMDSMetaDataExtractor : IUnknown
 
 // ------------------------------------------------------------------------------------------------------ URI access
 inline constexpr CLSID CLSID_KMDSUriAccessFactory = "{8DEF38CF-43CC-44C3-A8D8-A69395CE9022}"_guid;
+// Opens a path or URI for one purpose, a KMDS_ACCESSOR_…; the answer is VT_UNKNOWN with that accessor's interface.
 struct IKMDSUriAccessFactory : IUnknown
 {
     static constexpr IID iid = "{0337F680-61BB-4D47-AE3D-195DFF936E6E}"_guid;
@@ -223,6 +227,7 @@ enum KMDSStreamCreation : LONG
 {
     SC_UseDefault = 1,
 };
+// Each call gives a new stream over the same source. A client may implement it for a source without a URI.
 struct IKMDSCreateStream : IUnknown
 {
     static constexpr IID iid = "{39291607-E7DD-4A69-BA45-71156E2846B8}"_guid;

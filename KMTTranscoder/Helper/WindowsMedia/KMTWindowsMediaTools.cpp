@@ -151,7 +151,7 @@ void GetInstalledVideoCodecs(std::set<std::wstring>& names)
         return;
     VisitVideoFormats(pWMCodecInfo, [&](REFGUID subtype) {
         if (subtype == WMMEDIASUBTYPE_WVC1)
-            names.insert(L"Encoding.Video.Wmv9.AdvancedProfile.VC-1");
+            names.insert(KMTVideoEncoding::Wmv9AdvancedProfile);
         else if (subtype == WMMEDIASUBTYPE_WMV3)
             names.insert(KMTVideoEncoding::Wmv9MainProfile);
         return false;

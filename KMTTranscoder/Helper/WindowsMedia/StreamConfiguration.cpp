@@ -9,7 +9,7 @@ namespace
 {
 using KMRuntimeLogger::Location;
 
-constexpr wchar_t KMT_ENCODING_VIDEO_WVC1[] = L"Encoding.Video.Wmv9.AdvancedProfile.VC-1";
+constexpr auto& KMT_ENCODING_VIDEO_WVC1 = KMTVideoEncoding::Wmv9AdvancedProfile;
 constexpr auto& KMT_ENCODING_VIDEO_WMV3 = KMTVideoEncoding::Wmv9MainProfile;
 constexpr double UnitsPerSecond = 10'000'000;
 
