@@ -16,14 +16,14 @@ using boost::serialization::make_nvp;
 namespace
 {
 // ---------------------------------------------------------------------------------------------------------- records
-class CKMTranscoderProfileExtensionAudio : public ProfileRecordOf<IKMTranscoderProfileExtensionAudio>
+class CKMTranscoderProfileExtensionAudio_inner : public ProfileRecordOf<IKMTranscoderProfileExtensionAudio>
 {
     PROFILE_FIELD(ProfileInteger, SampleRate, "sample_rate", 48000)
     PROFILE_FIELD(ProfileInteger, Channels, "channels", 2)
     PROFILE_FIELD(ProfileInteger, BitsPerSample, "bitspersample", 16)
 };
 
-class CKMTranscoderProfileExtensionVideo : public ProfileRecordOf<IKMTranscoderProfileExtensionVideo>
+class CKMTranscoderProfileExtensionVideo_inner : public ProfileRecordOf<IKMTranscoderProfileExtensionVideo>
 {
     PROFILE_FIELD(ProfileText, DeinterlaceFlag, "deinterlaceflag", L"Always")
     PROFILE_FIELD(ProfileText, DeinterlaceMethod, "deinterlace_method", L"Weave")
@@ -35,7 +35,7 @@ class CKMTranscoderProfileExtensionVideo : public ProfileRecordOf<IKMTranscoderP
     PROFILE_FIELD(ProfileInteger, AspectRatioY, "aspectratioy", 3)
 };
 
-class CKMTranscoderProfileExtensionResize : public ProfileRecordOf<IKMTranscoderProfileExtensionResize>
+class CKMTranscoderProfileExtensionResize_inner : public ProfileRecordOf<IKMTranscoderProfileExtensionResize>
 {
     PROFILE_FIELD(ProfileInteger, MinWidth, "min_width", 16)
     PROFILE_FIELD(ProfileInteger, MaxWidth, "max_width", 4096)
@@ -43,7 +43,7 @@ class CKMTranscoderProfileExtensionResize : public ProfileRecordOf<IKMTranscoder
     PROFILE_FIELD(ProfileInteger, MaxHeight, "max_height", 4096)
 };
 
-class CKMTranscoderProfileExtensionColorCorrection
+class CKMTranscoderProfileExtensionColorCorrection_inner
     : public ProfileRecordOf<IKMTranscoderProfileExtensionColorCorrection>
 {
     PROFILE_FIELD(ProfileInteger, Contrast, "color_correction_contrast")
@@ -51,17 +51,17 @@ class CKMTranscoderProfileExtensionColorCorrection
     PROFILE_FIELD(ProfileInteger, Saturation, "color_correction_saturation")
 };
 
-class CKMTranscoderProfileExtensionDenoise : public ProfileRecordOf<IKMTranscoderProfileExtensionDenoise>
+class CKMTranscoderProfileExtensionDenoise_inner : public ProfileRecordOf<IKMTranscoderProfileExtensionDenoise>
 {
     PROFILE_FIELD(ProfileInteger, Strength, "denoise_strength", 50)
 };
 
-class CKMTranscoderProfileExtensionTsMuxer : public ProfileRecordOf<IKMTranscoderProfileExtensionTsMuxer>
+class CKMTranscoderProfileExtensionTsMuxer_inner : public ProfileRecordOf<IKMTranscoderProfileExtensionTsMuxer>
 {
     PROFILE_FIELD(ProfileShortBoolean, TTSMode, "tsmuxer_tts_mode")
 };
 
-class CKMTranscoderProfileExtensionKDASP : public ProfileRecordOf<IKMTranscoderProfileExtensionKavoDigitalASP>
+class CKMTranscoderProfileExtensionKDASP_inner : public ProfileRecordOf<IKMTranscoderProfileExtensionKavoDigitalASP>
 {
     PROFILE_FIELD(ProfileShortBoolean, FourMotionVectors, "fourmv")
     PROFILE_FIELD(ProfileShortBoolean, UnrestrictedMotionVectors, "umv")
@@ -71,7 +71,7 @@ class CKMTranscoderProfileExtensionKDASP : public ProfileRecordOf<IKMTranscoderP
     PROFILE_FIELD(ProfileInteger, MaxVerticalMotionRange, "max_v_motion_range", 128)
 };
 
-class CKMTranscoderProfileExtensionKDAVC : public ProfileRecordOf<IKMTranscoderProfileExtensionKavoDigitalAVC>
+class CKMTranscoderProfileExtensionKDAVC_inner : public ProfileRecordOf<IKMTranscoderProfileExtensionKavoDigitalAVC>
 {
     PROFILE_FIELD(ProfileShortBoolean, MacroBlocks, "macro_blocks")
     PROFILE_FIELD(ProfileShortBoolean, BidirectionalPrediction, "bidirectional_prediction")
@@ -84,7 +84,7 @@ class CKMTranscoderProfileExtensionKDAVC : public ProfileRecordOf<IKMTranscoderP
     PROFILE_FIELD(ProfileInteger, MaxReferenceFrames, "max_reference_frames", 3)
 };
 
-class CKMTranscoderProfileExtensionKDHEVC : public ProfileRecordOf<IKMTranscoderProfileExtensionKavoDigitalHEVC>
+class CKMTranscoderProfileExtensionKDHEVC_inner : public ProfileRecordOf<IKMTranscoderProfileExtensionKavoDigitalHEVC>
 {
     ProfileShortBoolean m_MacroBlocks{*this, "macro_blocks"}; // only stored
     PROFILE_FIELD(ProfileShortBoolean, BidirectionalPrediction, "bidirectional_prediction")
@@ -93,7 +93,8 @@ class CKMTranscoderProfileExtensionKDHEVC : public ProfileRecordOf<IKMTranscoder
     PROFILE_FIELD(ProfileInteger, MaxReferenceFrames, "max_reference_frames", 3)
 };
 
-class CKMTranscoderProfileExtensionKDFourCC : public ProfileRecordOf<IKMTranscoderProfileExtensionKavoDigitalFourCC>
+class CKMTranscoderProfileExtensionKDFourCC_inner
+    : public ProfileRecordOf<IKMTranscoderProfileExtensionKavoDigitalFourCC>
 {
     PROFILE_FIELD(ProfileText, FourCC, "fourcc")
 };
@@ -150,10 +151,31 @@ public:
     KM_END_METHOD
 };
 
-template <class Record> HRESULT Create(IUnknown** ppExtension)
+using CKMTranscoderProfileExtensionAudio =
+    CKMTranscoderProfileExtensionTemplate<CKMTranscoderProfileExtensionAudio_inner>;
+using CKMTranscoderProfileExtensionVideo =
+    CKMTranscoderProfileExtensionTemplate<CKMTranscoderProfileExtensionVideo_inner>;
+using CKMTranscoderProfileExtensionResize =
+    CKMTranscoderProfileExtensionTemplate<CKMTranscoderProfileExtensionResize_inner>;
+using CKMTranscoderProfileExtensionColorCorrection =
+    CKMTranscoderProfileExtensionTemplate<CKMTranscoderProfileExtensionColorCorrection_inner>;
+using CKMTranscoderProfileExtensionDenoise =
+    CKMTranscoderProfileExtensionTemplate<CKMTranscoderProfileExtensionDenoise_inner>;
+using CKMTranscoderProfileExtensionTsMuxer =
+    CKMTranscoderProfileExtensionTemplate<CKMTranscoderProfileExtensionTsMuxer_inner>;
+using CKMTranscoderProfileExtensionKDASP =
+    CKMTranscoderProfileExtensionTemplate<CKMTranscoderProfileExtensionKDASP_inner>;
+using CKMTranscoderProfileExtensionKDAVC =
+    CKMTranscoderProfileExtensionTemplate<CKMTranscoderProfileExtensionKDAVC_inner>;
+using CKMTranscoderProfileExtensionKDHEVC =
+    CKMTranscoderProfileExtensionTemplate<CKMTranscoderProfileExtensionKDHEVC_inner>;
+using CKMTranscoderProfileExtensionKDFourCC =
+    CKMTranscoderProfileExtensionTemplate<CKMTranscoderProfileExtensionKDFourCC_inner>;
+
+template <class Extension> HRESULT Create(IUnknown** ppExtension)
 {
-    CComPtr<CComObject<CKMTranscoderProfileExtensionTemplate<Record>>> extension;
-    KM_TRY(CComUtils::CreateComObject<CKMTranscoderProfileExtensionTemplate<Record>>(&extension));
+    CComPtr<CComObject<Extension>> extension;
+    KM_TRY(CComUtils::CreateComObject<Extension>(&extension));
     *ppExtension = extension->GetUnknown();
     extension.Detach();
     return S_OK;
@@ -244,14 +266,6 @@ try
     return S_OK;
 }
 KM_END_METHOD
-
-HRESULT CKMTranscoderProfileExtensions::Add(const wchar_t* key)
-{
-    const CComBSTR text(key);
-    CComPtr<IUnknown> extension;
-    KM_TRY(CreateExtensionByKey(text, &extension));
-    return Put(text, CComVariant(extension.p));
-}
 
 HRESULT CKMTranscoderProfileExtensions::CopyFrom(const CKMTranscoderProfileExtensions& source)
 try

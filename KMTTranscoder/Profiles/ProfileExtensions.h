@@ -25,7 +25,6 @@ public:
     HRESULT GetKey(LONG index, BSTR* pKey) const;
     HRESULT Get(BSTR key, VARIANT* pExtension) const;
     HRESULT Put(BSTR key, const VARIANT& extension);
-    HRESULT Add(const wchar_t* key); // a new one
     // Copies each extension. A failure leaves the set as it was.
     HRESULT CopyFrom(const CKMTranscoderProfileExtensions& source);
 

@@ -14,7 +14,7 @@ namespace
 using Extensions = std::initializer_list<const wchar_t*>;
 
 // ------------------------------------------------------------------------------------------------------------ sound
-class CKMTranscoderProfileAAC : public ProfileRecordOf<IKMTranscoderProfileAAC>
+class CKMTranscoderProfileAAC_inner : public ProfileRecordOf<IKMTranscoderProfileAAC>
 {
     PROFILE_FIELD(ProfileText, EncodingMode, "encodingmode", L"auto")
     PROFILE_FIELD(ProfileText, BitrateMode, "bitratemode", L"vbr")
@@ -23,40 +23,40 @@ class CKMTranscoderProfileAAC : public ProfileRecordOf<IKMTranscoderProfileAAC>
     PROFILE_FIELD(ProfileInteger, EncodingPass, "encoding_pass", 1)
 };
 
-class CKMTranscoderProfileAC3 : public ProfileRecordOf<IKMTranscoderProfileAC3>
+class CKMTranscoderProfileAC3_inner : public ProfileRecordOf<IKMTranscoderProfileAC3>
 {
 };
 
-class CKMTranscoderProfileAIFF : public ProfileRecordOf<IKMTranscoderProfileAIFF>
+class CKMTranscoderProfileAIFF_inner : public ProfileRecordOf<IKMTranscoderProfileAIFF>
 {
 };
 
-class CKMTranscoderProfileFlac : public ProfileRecordOf<IKMTranscoderProfileFlac>
+class CKMTranscoderProfileFlac_inner : public ProfileRecordOf<IKMTranscoderProfileFlac>
 {
 };
 
-class CKMTranscoderProfileMP3 : public ProfileRecordOf<IKMTranscoderProfileMP3>
+class CKMTranscoderProfileMP3_inner : public ProfileRecordOf<IKMTranscoderProfileMP3>
 {
     PROFILE_FIELD(ProfileInteger, Bitrate, "bitrate", 192000)
     PROFILE_FIELD(ProfileNumber, Quality, "quality")
     PROFILE_FIELD(ProfileText, Mp3Mode, "mp3_mode", L"MP3_FHG_Surround")
 };
 
-class CKMTranscoderProfileOGGVorbis : public ProfileRecordOf<IKMTranscoderProfileOGGVorbis>
+class CKMTranscoderProfileOGGVorbis_inner : public ProfileRecordOf<IKMTranscoderProfileOGGVorbis>
 {
     PROFILE_FIELD(ProfileText, BitrateMode, "bitratemode", L"cbr")
     PROFILE_FIELD(ProfileInteger, Bitrate, "bitrate", 192000)
     PROFILE_FIELD(ProfileNumber, Quality, "quality", 1.0)
 };
 
-class CKMTranscoderProfileWave : public ProfileRecordOf<IKMTranscoderProfileWave>
+class CKMTranscoderProfileWave_inner : public ProfileRecordOf<IKMTranscoderProfileWave>
 {
     PROFILE_FIELD(ProfileInteger, SampleRate, "sample_rate", 44100)
     PROFILE_FIELD(ProfileInteger, Channels, "channels", 2)
     PROFILE_FIELD(ProfileInteger, BitsPerSample, "bitspersample", 16)
 };
 
-class CKMTranscoderProfileWMA : public ProfileRecordOf<IKMTranscoderProfileWMA>
+class CKMTranscoderProfileWMA_inner : public ProfileRecordOf<IKMTranscoderProfileWMA>
 {
     PROFILE_FIELD(ProfileInteger, Bitrate, "bitrate", 128000)
     PROFILE_FIELD(ProfileNumber, Quality, "quality", 1.0)
@@ -66,7 +66,7 @@ class CKMTranscoderProfileWMA : public ProfileRecordOf<IKMTranscoderProfileWMA>
 };
 
 // ---------------------------------------------------------------------------------------------------------- pictures
-class CKMTranscoderProfileFLV : public ProfileRecordOf<IKMTranscoderProfileFLV>
+class CKMTranscoderProfileFLV_inner : public ProfileRecordOf<IKMTranscoderProfileFLV>
 {
     PROFILE_FIELD(ProfileInteger, ResolutionX, "resolution_x")
     PROFILE_FIELD(ProfileInteger, ResolutionY, "resolution_y")
@@ -75,7 +75,7 @@ class CKMTranscoderProfileFLV : public ProfileRecordOf<IKMTranscoderProfileFLV>
     PROFILE_FIELD(ProfileInteger, AudioBitrate, "audio_bitrate", 192000)
 };
 
-class CKMTranscoderProfileMPEG : public ProfileRecordOf<IKMTranscoderProfileMPEG>
+class CKMTranscoderProfileMPEG_inner : public ProfileRecordOf<IKMTranscoderProfileMPEG>
 {
     PROFILE_FIELD(ProfileText, StreamType, "type", L"KDX_TYPE_MPEG1")
     PROFILE_FIELD(ProfileText, VideoFormat, "format", L"KDX_FORMAT_PAL")
@@ -95,7 +95,7 @@ class CKMTranscoderProfileMPEG : public ProfileRecordOf<IKMTranscoderProfileMPEG
     PROFILE_FIELD(ProfileInteger, AvgVideoBitrate, "avgvideobitrate", 1150000)
 };
 
-class CKMTranscoderProfileKavoDigital : public ProfileRecordOf<IKMTranscoderProfileKavoDigital>
+class CKMTranscoderProfileKavoDigital_inner : public ProfileRecordOf<IKMTranscoderProfileKavoDigital>
 {
     PROFILE_FIELD(ProfileId, BaseProfile, "base_profile", KMTContainer::Mp4)
     PROFILE_FIELD(ProfileText, RateControl, "rate_ctrl", L"cbr")
@@ -113,7 +113,7 @@ class CKMTranscoderProfileKavoDigital : public ProfileRecordOf<IKMTranscoderProf
     PROFILE_FIELD(ProfileInteger, Channels, "channels", 2)
 };
 
-class CKMTranscoderProfileRealTime : public ProfileRecordOf<IKMTranscoderProfileRealTime>
+class CKMTranscoderProfileRealTime_inner : public ProfileRecordOf<IKMTranscoderProfileRealTime>
 {
     PROFILE_FIELD(ProfileText, ProfileName, "profile_name", KMT_PROFILENAME_MPEG1_REALTIME)
     PROFILE_FIELD(ProfileText, TvFormat, "TV_format")
@@ -131,7 +131,7 @@ class CKMTranscoderProfileRealTime : public ProfileRecordOf<IKMTranscoderProfile
     PROFILE_FIELD(ProfileBoolean, UseConstantBitrate, "use_constant_bitrate", true)
 };
 
-class CKMTranscoderProfileWMV : public ProfileRecordOf<IKMTranscoderProfileWMV>
+class CKMTranscoderProfileWMV_inner : public ProfileRecordOf<IKMTranscoderProfileWMV>
 {
     PROFILE_FIELD(ProfileInteger, EncodingPass, "encoding_pass", 1)
     PROFILE_FIELD(ProfileText, VideoBitrateMode, "video_bitrate_mode", L"cbr")
@@ -148,7 +148,7 @@ class CKMTranscoderProfileWMV : public ProfileRecordOf<IKMTranscoderProfileWMV>
                   KMTWindowsMedia::IsVC1AdvancedProfileAvailable())
 };
 
-class CKMTranscoderProfileWindowsMedia : public ProfileRecordOf<IKMTranscoderProfileWindowsMedia>
+class CKMTranscoderProfileWindowsMedia_inner : public ProfileRecordOf<IKMTranscoderProfileWindowsMedia>
 {
     PROFILE_FIELD(ProfileInteger, EncodingPass, "encoding_pass", 1)
     PROFILE_FIELD(ProfileText, VideoDeviceConformanceTemplate, "video_device_conformance_template", L"auto")
@@ -179,7 +179,7 @@ public:
     {
         m_type = type;
         for (const wchar_t* key : extensions)
-            KM_TRY(m_extensions.Add(key));
+            KM_TRY(AddExtension(CComBSTR(key)));
         return S_OK;
     }
     HRESULT Load(BSTR xml) { return LoadProfileFromXml(*this, m_extensions, xml); }
@@ -224,9 +224,31 @@ public:
     KM_END_METHOD
 
 private:
+    HRESULT AddExtension(BSTR key)
+    {
+        CComPtr<IUnknown> extension;
+        KM_TRY(CreateExtensionByKey(key, &extension));
+        return m_extensions.Put(key, CComVariant(extension.p));
+    }
+
     const wchar_t* m_type = nullptr;
     CKMTranscoderProfileExtensions m_extensions;
 };
+
+using CKMTranscoderProfileAAC = CKMTranscoderProfileTemplate<CKMTranscoderProfileAAC_inner>;
+using CKMTranscoderProfileAC3 = CKMTranscoderProfileTemplate<CKMTranscoderProfileAC3_inner>;
+using CKMTranscoderProfileAIFF = CKMTranscoderProfileTemplate<CKMTranscoderProfileAIFF_inner>;
+using CKMTranscoderProfileFlac = CKMTranscoderProfileTemplate<CKMTranscoderProfileFlac_inner>;
+using CKMTranscoderProfileMP3 = CKMTranscoderProfileTemplate<CKMTranscoderProfileMP3_inner>;
+using CKMTranscoderProfileOGGVorbis = CKMTranscoderProfileTemplate<CKMTranscoderProfileOGGVorbis_inner>;
+using CKMTranscoderProfileWave = CKMTranscoderProfileTemplate<CKMTranscoderProfileWave_inner>;
+using CKMTranscoderProfileWMA = CKMTranscoderProfileTemplate<CKMTranscoderProfileWMA_inner>;
+using CKMTranscoderProfileFLV = CKMTranscoderProfileTemplate<CKMTranscoderProfileFLV_inner>;
+using CKMTranscoderProfileMPEG = CKMTranscoderProfileTemplate<CKMTranscoderProfileMPEG_inner>;
+using CKMTranscoderProfileKavoDigital = CKMTranscoderProfileTemplate<CKMTranscoderProfileKavoDigital_inner>;
+using CKMTranscoderProfileRealTime = CKMTranscoderProfileTemplate<CKMTranscoderProfileRealTime_inner>;
+using CKMTranscoderProfileWMV = CKMTranscoderProfileTemplate<CKMTranscoderProfileWMV_inner>;
+using CKMTranscoderProfileWindowsMedia = CKMTranscoderProfileTemplate<CKMTranscoderProfileWindowsMedia_inner>;
 
 struct ProfileType
 {
@@ -235,10 +257,10 @@ struct ProfileType
     Extensions extensions;
 };
 
-template <class Record> HRESULT CreateTypedProfile(const ProfileType& type, BSTR xml, IKMTranscoderProfile** ppProfile)
+template <class Profile> HRESULT CreateTypedProfile(const ProfileType& type, BSTR xml, IKMTranscoderProfile** ppProfile)
 {
-    CComPtr<CComObject<CKMTranscoderProfileTemplate<Record>>> profile;
-    KM_TRY(CComUtils::CreateComObject<CKMTranscoderProfileTemplate<Record>>(&profile));
+    CComPtr<CComObject<Profile>> profile;
+    KM_TRY(CComUtils::CreateComObject<Profile>(&profile));
     KM_TRY(profile->Initialize(type.key, type.extensions));
     if (!IsEmptyString(xml))
         KM_TRY(profile->Load(xml));
