@@ -26,15 +26,15 @@ constexpr Guid MakeGuid(uint32_t data1, uint16_t data2, uint16_t data3, uint64_t
     return guid;
 }
 
-constexpr Guid kHeaderObject = MakeGuid(0x75B22630, 0x668E, 0x11CF, 0xA6D900AA0062CE6C);
-constexpr Guid kDataObject = MakeGuid(0x75B22636, 0x668E, 0x11CF, 0xA6D900AA0062CE6C);
-constexpr Guid kFileProperties = MakeGuid(0x8CABDCA1, 0xA947, 0x11CF, 0x8EE400C00C205365);
-constexpr Guid kStreamProperties = MakeGuid(0xB7DC0791, 0xA9B7, 0x11CF, 0x8EE600C00C205365);
-constexpr Guid kHeaderExtension = MakeGuid(0x5FBF03B5, 0xA92E, 0x11CF, 0x8EE300C00C205365);
-constexpr Guid kExtendedStreamProperties = MakeGuid(0x14E6A5CB, 0xC672, 0x4332, 0x8399A96952065B5A);
-constexpr Guid kAudioMedia = MakeGuid(0xF8699E40, 0x5B4D, 0x11CF, 0xA8FD00805F5C442B);
-constexpr Guid kVideoMedia = MakeGuid(0xBC19EFC0, 0x5B4D, 0x11CF, 0xA8FD00805F5C442B);
-constexpr Guid kBinaryMedia = MakeGuid(0x3AFB65E2, 0x47EF, 0x40F2, 0xAC2C70A90D71D343);
+constexpr Guid ASF_Header_Object = MakeGuid(0x75B22630, 0x668E, 0x11CF, 0xA6D900AA0062CE6C);
+constexpr Guid ASF_Data_Object = MakeGuid(0x75B22636, 0x668E, 0x11CF, 0xA6D900AA0062CE6C);
+constexpr Guid ASF_File_Properties_Object = MakeGuid(0x8CABDCA1, 0xA947, 0x11CF, 0x8EE400C00C205365);
+constexpr Guid ASF_Stream_Properties_Object = MakeGuid(0xB7DC0791, 0xA9B7, 0x11CF, 0x8EE600C00C205365);
+constexpr Guid ASF_Header_Extension_Object = MakeGuid(0x5FBF03B5, 0xA92E, 0x11CF, 0x8EE300C00C205365);
+constexpr Guid ASF_Extended_Stream_Properties_Object = MakeGuid(0x14E6A5CB, 0xC672, 0x4332, 0x8399A96952065B5A);
+constexpr Guid ASF_Audio_Media = MakeGuid(0xF8699E40, 0x5B4D, 0x11CF, 0xA8FD00805F5C442B);
+constexpr Guid ASF_Video_Media = MakeGuid(0xBC19EFC0, 0x5B4D, 0x11CF, 0xA8FD00805F5C442B);
+constexpr Guid ASF_Binary_Media = MakeGuid(0x3AFB65E2, 0x47EF, 0x40F2, 0xAC2C70A90D71D343);
 constexpr Guid kBinaryAudio = MakeGuid(0x31178C9D, 0x03E1, 0x4528, 0xB5823DF9DB22F503);
 constexpr Guid kAc3Subtype = MakeGuid(0xE06D802C, 0xDB46, 0x11CF, 0xB4D100805F6CBBEA);
 
@@ -158,12 +158,12 @@ KM4FError AsfReader::Open()
     AsfObject object;
     while (!ReadAsfObjectHeader(m_movie, object))
     {
-        if (object.type == kHeaderObject && !m_movie.root->moov->mvhd)
+        if (object.type == ASF_Header_Object && !m_movie.root->moov->mvhd)
         {
             KM4F_TRY(CreateChildBox(m_movie, nullptr, KM4FMoovChildren, KM4FBox_mvhd));
             KM4F_TRY(ParseAsfHeaderObject());
         }
-        else if (object.type == kDataObject)
+        else if (object.type == ASF_Data_Object)
         {
             uint8_t bytes[26] = {}; // file ID, number of packets, reserved
             ReadBytes(&m_movie, bytes, sizeof bytes);
@@ -185,11 +185,12 @@ KM4FError AsfReader::ParseAsfHeaderObject()
     const uint32_t count = ReadU32LE(&m_movie);
     ReadU16LE(&m_movie); // reserved
     const uint64_t start = Tell(&m_movie);
-    KM4F_TRY(
-        ForObjects(start, count, kFileProperties, false, [this](auto& body) { return ParseFileProperties(body); }));
-    KM4F_TRY(
-        ForObjects(start, count, kStreamProperties, true, [this](auto& body) { return ParseStreamProperties(body); }));
-    return ForObjects(start, count, kHeaderExtension, false, [this](auto& body) { return ParseHeaderExtension(body); });
+    KM4F_TRY(ForObjects(start, count, ASF_File_Properties_Object, false,
+                        [this](auto& body) { return ParseFileProperties(body); }));
+    KM4F_TRY(ForObjects(start, count, ASF_Stream_Properties_Object, true,
+                        [this](auto& body) { return ParseStreamProperties(body); }));
+    return ForObjects(start, count, ASF_Header_Extension_Object, false,
+                      [this](auto& body) { return ParseHeaderExtension(body); });
 }
 
 KM4FError AsfReader::ParseFileProperties(std::span<const uint8_t> body)
@@ -228,12 +229,12 @@ KM4FError AsfReader::ParseStreamProperties(std::span<const uint8_t> body)
     stream.flags = fields.U16();
     fields.Skip(4);
     std::span<const uint8_t> privateBytes;
-    if (stream.type == kAudioMedia)
+    if (stream.type == ASF_Audio_Media)
     {
         stream.wave = fields.ReadWaveFormatEx();
         privateBytes = fields.Take(stream.wave.extraSize);
     }
-    else if (stream.type == kVideoMedia)
+    else if (stream.type == ASF_Video_Media)
     {
         fields.Skip(11); // encoded size, reserved flags, size of what follows
         stream.bitmap = fields.ReadBitmapInfoHeader();
@@ -258,7 +259,7 @@ KM4FError AsfReader::ParseHeaderExtension(std::span<const uint8_t> body)
         if (objectSize < kObjectHeaderSize)
             return KM4F_Malformed;
         const auto content = objects.Take(objectSize - kObjectHeaderSize);
-        if (type == kExtendedStreamProperties)
+        if (type == ASF_Extended_Stream_Properties_Object)
             KM4F_TRY(ParseExtendedStream(content));
     }
     return KM4F_Ok;
@@ -309,11 +310,11 @@ KM4FError AsfReader::ParseEmbeddedStream(KM4FLittleEndian fields)
     fields.Skip(32);
     stream.flags = fields.U16();
     fields.Skip(4);
-    if (type != kStreamProperties || mediaType != kBinaryMedia || TakeGuid(fields) != kBinaryAudio)
+    if (type != ASF_Stream_Properties_Object || mediaType != ASF_Binary_Media || TakeGuid(fields) != kBinaryAudio)
         return KM4F_Ok;
     const Guid subtype = TakeGuid(fields);
     fields.Skip(32); // how samples are laid out, format type and size
-    stream.type = kAudioMedia;
+    stream.type = ASF_Audio_Media;
     stream.wave = fields.ReadWaveFormatEx();
     if (!stream.wave.formatTag && subtype == kAc3Subtype)
         stream.wave.formatTag = 577;
@@ -324,7 +325,7 @@ KM4FError AsfReader::ParseEmbeddedStream(KM4FLittleEndian fields)
 
 KM4FError AsfReader::CreateAsfTrack(const KM4FAsfStreamInfo& stream)
 {
-    const bool isVideo = stream.type == kVideoMedia;
+    const bool isVideo = stream.type == ASF_Video_Media;
     const uint32_t number = stream.flags & 0x7F;
     if (!number)
         return KM4F_BadArgument;
@@ -355,7 +356,7 @@ KM4FError AsfReader::CreateAsfTrack(const KM4FAsfStreamInfo& stream)
 bool IsAsfFile(KM4FMovie& movie)
 {
     AsfObject object;
-    const bool isAsf = !ReadAsfObjectHeader(movie, object) && object.type == kHeaderObject;
+    const bool isAsf = !ReadAsfObjectHeader(movie, object) && object.type == ASF_Header_Object;
     Seek(&movie, 0);
     return isAsf;
 }

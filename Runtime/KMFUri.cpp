@@ -40,10 +40,10 @@ struct ParsedUri
 
 // Ordered choice without going back: the first alternative that matches is taken for good, also when the rest of the
 // text then doesn't match. A rule moves on when it matches and stays where it is when it doesn't.
-class CUriParser
+class uri_parser
 {
 public:
-    explicit CUriParser(std::wstring_view text) : m_text(text) {}
+    explicit uri_parser(std::wstring_view text) : m_text(text) {}
 
     // The whole text must match.
     std::optional<ParsedUri> Parse()
@@ -414,7 +414,7 @@ bool CKMFUri::Parse(const wchar_t* text, bool escaped)
         url = Escape(url.c_str());
     url.replace(nestedAt, nestedLength, nested);
 
-    std::optional<ParsedUri> parsed = CUriParser(url).Parse();
+    std::optional<ParsedUri> parsed = uri_parser(url).Parse();
     if (!parsed)
         return false;
 

@@ -1,7 +1,5 @@
 #include "KMTTranscoder/Helper/PixelAspect.h"
 
-#include <numeric>
-
 namespace
 {
 struct Aspect
@@ -37,25 +35,15 @@ bool LookUp(DWORD width, DWORD height, Aspect Shape::*given, Aspect value, Aspec
     }
     return false;
 }
-
-// A ratio with a zero in it stays as it is.
-template <class T> void Reduce(T& x, T& y)
-{
-    if (!x || !y)
-        return;
-    const T divisor = std::gcd(x, y);
-    x /= divisor;
-    y /= divisor;
-}
 } // namespace
 
 void DisplayToPixelAspect(DWORD width, DWORD height, DWORD displayX, DWORD displayY, DWORD* pPixelX, DWORD* pPixelY)
 {
-    Reduce(displayX, displayY);
+    ReduceRatio(displayX, displayY);
     if (LookUp(width, height, &Shape::display, {displayX, displayY}, &Shape::pixel, pPixelX, pPixelY))
         return;
     ULONGLONG x = ULONGLONG(height) * displayX, y = ULONGLONG(width) * displayY;
-    Reduce(x, y);
+    ReduceRatio(x, y);
     for (; x > 255 || y > 255; x /= 2)
         y /= 2;
     *pPixelX = x ? static_cast<DWORD>(x) : 1;
@@ -64,11 +52,11 @@ void DisplayToPixelAspect(DWORD width, DWORD height, DWORD displayX, DWORD displ
 
 void PixelToDisplayAspect(DWORD width, DWORD height, DWORD pixelX, DWORD pixelY, DWORD* pDisplayX, DWORD* pDisplayY)
 {
-    Reduce(pixelX, pixelY);
+    ReduceRatio(pixelX, pixelY);
     if (LookUp(width, height, &Shape::pixel, {pixelX, pixelY}, &Shape::display, pDisplayX, pDisplayY))
         return;
     ULONGLONG x = ULONGLONG(width) * pixelX, y = ULONGLONG(height) * pixelY;
-    Reduce(x, y);
+    ReduceRatio(x, y);
     *pDisplayX = static_cast<DWORD>(x);
     *pDisplayY = static_cast<DWORD>(y);
 }

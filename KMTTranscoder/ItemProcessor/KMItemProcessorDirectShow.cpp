@@ -331,7 +331,7 @@ HRESULT CKMItemProcessorDirectShow::PrepareFirstAacPass()
 {
     m_strPassFilePath = MakeTempFile(GetTempFolder(), L"AAC");
     m_strStatisticsFilePath = MakeTempFile(GetTempFolder(), L"AAC");
-    KM_CHECK_CALL(SetAudioEncoderPass(1));
+    KM_CHECK_CALL(SetEncoderPass(1));
     KM_CHECK_CALL(m_pGraphFactoryRegistry->SetOutputUri(m_pFileWriter, CComBSTR(m_strPassFilePath)));
     return S_OK;
 }
@@ -340,11 +340,11 @@ HRESULT CKMItemProcessorDirectShow::PrepareLastAacPass()
 {
     KM_TRY(Query<IMediaControl>(m_pGraphBuilder)->Stop());
     KM_TRY(BindTarget());
-    KM_TRY(SetAudioEncoderPass(2));
+    KM_TRY(SetEncoderPass(2));
     return RunFrom(m_nRangeBegin);
 }
 
-HRESULT CKMItemProcessorDirectShow::SetAudioEncoderPass(LONG pass)
+HRESULT CKMItemProcessorDirectShow::SetEncoderPass(LONG pass)
 {
     CComPtr<IKaAudioEnc2> encoder;
     if (FAILED(DirectShowHelper::QueryGraphInterface(m_pGraphBuilder, &encoder)))

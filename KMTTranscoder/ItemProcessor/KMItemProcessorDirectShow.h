@@ -97,7 +97,7 @@ private:
     HRESULT PrepareFirstAacPass();
     HRESULT PrepareLastAacPass();
     HRESULT PrepareKavoDigitalSecondPass();
-    HRESULT SetAudioEncoderPass(LONG pass);
+    HRESULT SetEncoderPass(LONG pass);
     HRESULT CheckTempFolder();
     void CompleteTarget();
     HRESULT WriteBackMetadata();

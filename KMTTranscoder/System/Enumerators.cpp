@@ -163,10 +163,10 @@ public:
         if (index < 0 || index >= Iso639LanguageTable::Count)
             return E_INVALIDARG;
         const Iso639LanguageRecord& record = Iso639LanguageTable::GetRecord(index);
-        KM_TRY(CopyText(record.m_strAlpha2, pIso639_1));
-        KM_TRY(CopyText(record.m_strAlpha2Withdrawn, pIso639_1Withdrawn));
-        KM_TRY(CopyText(record.m_strCodeB, pIso639_2B));
-        KM_TRY(CopyText(record.m_strCodeT, pIso639_2T));
+        KM_TRY(CopyText(record.m_strISO639Alpha2, pIso639_1));
+        KM_TRY(CopyText(record.m_strISO639Alpha2Withdrawn, pIso639_1Withdrawn));
+        KM_TRY(CopyText(record.m_strISO639Alpha3B, pIso639_2B));
+        KM_TRY(CopyText(record.m_strISO639Alpha3T, pIso639_2T));
         return CopyText(record.m_strEnglishName, pEnglishName);
     }
 };

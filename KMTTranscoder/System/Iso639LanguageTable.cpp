@@ -511,11 +511,11 @@ const Iso639LanguageRecord& Iso639LanguageTable::GetRecord(int index)
 
 const Iso639LanguageRecord* Iso639LanguageTable::FindByAlpha2Code(std::wstring_view code)
 {
-    return Find(code, &Iso639LanguageRecord::m_strAlpha2, &Iso639LanguageRecord::m_strAlpha2Withdrawn);
+    return Find(code, &Iso639LanguageRecord::m_strISO639Alpha2, &Iso639LanguageRecord::m_strISO639Alpha2Withdrawn);
 }
 
 const Iso639LanguageRecord* Iso639LanguageTable::FindByCode(std::wstring_view code)
 {
-    return Find(code, &Iso639LanguageRecord::m_strAlpha2, &Iso639LanguageRecord::m_strAlpha2Withdrawn,
-                &Iso639LanguageRecord::m_strCodeB, &Iso639LanguageRecord::m_strCodeT);
+    return Find(code, &Iso639LanguageRecord::m_strISO639Alpha2, &Iso639LanguageRecord::m_strISO639Alpha2Withdrawn,
+                &Iso639LanguageRecord::m_strISO639Alpha3B, &Iso639LanguageRecord::m_strISO639Alpha3T);
 }

@@ -5,13 +5,13 @@
 
 struct Iso639LanguageRecord
 {
-    const wchar_t* m_strCodeB;           // three letters, as libraries use it
-    const wchar_t* m_strCodeT;           // where another code comes from the language's own name
-    const wchar_t* m_strAlpha2;          // two letters
-    const wchar_t* m_strAlpha2Withdrawn; // an older two-letter code that still occurs
+    const wchar_t* m_strISO639Alpha3B;         // three letters, as libraries use it
+    const wchar_t* m_strISO639Alpha3T;         // where another code comes from the language's own name
+    const wchar_t* m_strISO639Alpha2;          // two letters
+    const wchar_t* m_strISO639Alpha2Withdrawn; // an older two-letter code that still occurs
     const wchar_t* m_strEnglishName;
 
-    const wchar_t* GetAlpha3Code() const { return *m_strCodeT ? m_strCodeT : m_strCodeB; }
+    const wchar_t* GetAlpha3Code() const { return *m_strISO639Alpha3T ? m_strISO639Alpha3T : m_strISO639Alpha3B; }
 };
 
 namespace Iso639LanguageTable

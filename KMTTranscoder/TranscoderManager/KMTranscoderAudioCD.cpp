@@ -104,7 +104,7 @@ public:
 
 protected:
     HRESULT OnSetSourcePath(BSTR bstrPath) override;
-    HRESULT BuildJobs() override;
+    HRESULT FindItemsToTranscode() override;
 
 private:
     HRESULT LoadAudioCD();
@@ -157,7 +157,7 @@ HRESULT CKMTranscoderAudioCD::LoadAudioCD()
     return CKMItemConfiguratorAudioCDRoot::Create(pDiscInfo, &m_pRootItem);
 }
 
-HRESULT CKMTranscoderAudioCD::BuildJobs()
+HRESULT CKMTranscoderAudioCD::FindItemsToTranscode()
 {
     const auto pExistingTargets = std::make_shared<CExistingTargets>(m_pOptionActionOnError, m_pOptionCallbackRegistry);
     pExistingTargets->ProtectImage(m_pCdRipDiscAccess);

@@ -222,7 +222,7 @@ HRESULT CKMTranscoderBase::StartTranscoder()
     const HRESULT hr = Guarded([this] {
         KM_TRY(m_pRootProgress->SetName(CComBSTR(GetRootName())));
         m_jobs.clear();
-        KM_TRY(BuildJobs());
+        KM_TRY(FindItemsToTranscode());
         if (m_jobs.empty())
             return E_FAIL;
         StartJobs();

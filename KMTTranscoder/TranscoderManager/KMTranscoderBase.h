@@ -68,7 +68,7 @@ protected:
     }
 
     // Fills m_jobs; a failure or no job at all refuses the start.
-    virtual HRESULT BuildJobs() = 0;
+    virtual HRESULT FindItemsToTranscode() = 0;
     virtual const wchar_t* GetRootName() const { return L"Root"; } // of the progress tree
     // A failure refuses the new path.
     virtual HRESULT OnSetSourcePath(BSTR) { return S_OK; }

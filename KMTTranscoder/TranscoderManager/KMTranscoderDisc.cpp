@@ -123,7 +123,7 @@ public:
     }
 
 protected:
-    HRESULT BuildJobs() override
+    HRESULT FindItemsToTranscode() override
     {
         OpenedDisc disc;
         ChosenItems items;

@@ -55,7 +55,7 @@ public:
     }
 
 protected:
-    HRESULT BuildJobs() override
+    HRESULT FindItemsToTranscode() override
     {
         const CComBSTR name(L"Analysis");
         CComPtr<CTranscoderProgress> pProgress;

@@ -117,7 +117,7 @@ public:
     }
 
 protected:
-    HRESULT BuildJobs() override
+    HRESULT FindItemsToTranscode() override
     {
         const CComBSTR name(L"Shrinking");
         CComPtr<CTranscoderProgress> pProgress;

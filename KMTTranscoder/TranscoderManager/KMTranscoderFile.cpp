@@ -53,7 +53,7 @@ public:
     HRESULT AddFile(LONG lInsertBefore, BSTR bstrUri) override;
 
 protected:
-    HRESULT BuildJobs() override;
+    HRESULT FindItemsToTranscode() override;
 
 private:
     CComPtr<COptionActionOnError> m_pOptionActionOnError;
@@ -67,7 +67,7 @@ HRESULT CKMTranscoderFile::AddFile(LONG lInsertBefore, BSTR bstrUri)
     return KM_CALL(m_pRootFileItem->AddChildItemConfigurator(lInsertBefore, bstrUri));
 }
 
-HRESULT CKMTranscoderFile::BuildJobs()
+HRESULT CKMTranscoderFile::FindItemsToTranscode()
 {
     const auto pExistingTargets = std::make_shared<CExistingTargets>(m_pOptionActionOnError, m_pOptionCallbackRegistry);
     return ForEachUsedItem<CKMItemConfiguratorFile>(

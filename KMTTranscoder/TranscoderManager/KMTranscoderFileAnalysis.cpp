@@ -64,7 +64,7 @@ public:
     }
 
 protected:
-    HRESULT BuildJobs() override
+    HRESULT FindItemsToTranscode() override
     {
         return ForEachUsedItem<CKMItemConfiguratorFileAnalysis>(
             m_pRootFileItem, [&](CKMItemConfiguratorFileAnalysis& item, LONG, CTranscoderProgress* pProgress) {

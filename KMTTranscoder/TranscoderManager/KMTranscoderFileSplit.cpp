@@ -256,7 +256,7 @@ public:
     HRESULT AddFile(LONG lInsertBefore, BSTR bstrUri) override;
 
 protected:
-    HRESULT BuildJobs() override;
+    HRESULT FindItemsToTranscode() override;
     HRESULT AppendExtension(IKMTranscoderItemConfigurator*, MediaKind, std::wstring& strName) override
     {
         strName += L".mp4";
@@ -274,7 +274,7 @@ HRESULT CKMTranscoderFileSplit::AddFile(LONG lInsertBefore, BSTR bstrUri)
     return KM_CALL(m_pRootFileItem->AddChildItemConfigurator(lInsertBefore, bstrUri));
 }
 
-HRESULT CKMTranscoderFileSplit::BuildJobs()
+HRESULT CKMTranscoderFileSplit::FindItemsToTranscode()
 {
     const auto pProtectedFiles = std::make_shared<CProtectedFiles>();
     return ForEachUsedItem<CKMItemConfiguratorFileSplit>(

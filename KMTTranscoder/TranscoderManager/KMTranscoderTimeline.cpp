@@ -80,7 +80,7 @@ public:
     }
 
 protected:
-    HRESULT BuildJobs() override;
+    HRESULT FindItemsToTranscode() override;
 
 private:
     HRESULT PrepareItems(CProtectedFiles& protectedFiles);
@@ -141,7 +141,7 @@ HRESULT CKMTranscoderTimeline::PrepareItems(CProtectedFiles& protectedFiles)
     return S_OK;
 }
 
-HRESULT CKMTranscoderTimeline::BuildJobs()
+HRESULT CKMTranscoderTimeline::FindItemsToTranscode()
 {
     const auto pExistingTargets = std::make_shared<CExistingTargets>(m_pOptionActionOnError, m_pOptionCallbackRegistry);
     KM_TRY(PrepareItems(*pExistingTargets));

@@ -35,10 +35,10 @@ private:
 
 // Puts one packet together from pieces of any size, and drops its prefix. Where a packet should begin and doesn't,
 // bytes are dropped up to the next sync byte.
-class CPacketizer
+class CGenericPacketizer
 {
 public:
-    explicit CPacketizer(size_t prefixSize) : m_prefixSize(prefixSize) {}
+    explicit CGenericPacketizer(size_t prefixSize) : m_prefixSize(prefixSize) {}
 
     // Takes what it needs from the front of the data. True: the packet is whole, and stays until Reset.
     bool PutData(std::span<const BYTE>& data)
@@ -55,7 +55,7 @@ public:
         data = data.subspan(count);
         return m_fill == m_packet.size();
     }
-    CKaAtcPatcher::TransportPacket GetPacket() const { return m_packet; }
+    CKaAtcPatcher::TransportPacket GetNextPacketBuffer() const { return m_packet; }
     void Reset() { m_prefixFill = m_fill = 0; }
 
 private:

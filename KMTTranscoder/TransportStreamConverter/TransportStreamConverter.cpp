@@ -128,7 +128,7 @@ private:
     Watched<bool> m_bStreamDetection = Watch(true, L"m_bStreamDetection");
     Detection m_detection;
     bool m_bBufferFull = false; // the last piece was refused, and that is logged
-    CPacketizer m_packetizer188{0}, m_packetizer192{CKaAtcPatcher::PrefixSize};
+    CGenericPacketizer m_packetizer188{0}, m_packetizer192{CKaAtcPatcher::PrefixSize};
     CKaAtcPatcher m_patcher;
     COutputQueue m_output;
 };
@@ -249,10 +249,10 @@ HRESULT CTransportStreamConverter::QueueCollectedData()
 
 HRESULT CTransportStreamConverter::QueueData(std::span<const BYTE> data)
 {
-    CPacketizer& packetizer = StreamTypes[m_eSourceType].prefix ? m_packetizer192 : m_packetizer188;
+    CGenericPacketizer& packetizer = StreamTypes[m_eSourceType].prefix ? m_packetizer192 : m_packetizer188;
     while (!data.empty() && packetizer.PutData(data))
     {
-        const HRESULT hr = QueuePacket(packetizer.GetPacket());
+        const HRESULT hr = QueuePacket(packetizer.GetNextPacketBuffer());
         packetizer.Reset();
         KM_TRY(hr);
     }

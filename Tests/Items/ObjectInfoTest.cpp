@@ -94,6 +94,6 @@ TEST(Languages, AreFoundByEachOfTheirCodes)
     EXPECT_EQ(Iso639LanguageTable::FindByAlpha2Code(L"de"), &Iso639LanguageTable::GetRecord(149));
     EXPECT_EQ(Iso639LanguageTable::FindByAlpha2Code(L"ger"), nullptr);
     for (int i = 1; i < Iso639LanguageTable::Count; ++i)
-        EXPECT_LT(std::wstring_view(Iso639LanguageTable::GetRecord(i - 1).m_strCodeB),
-                  Iso639LanguageTable::GetRecord(i).m_strCodeB);
+        EXPECT_LT(std::wstring_view(Iso639LanguageTable::GetRecord(i - 1).m_strISO639Alpha3B),
+                  Iso639LanguageTable::GetRecord(i).m_strISO639Alpha3B);
 }

@@ -28,7 +28,7 @@ public:
     int pathCalls = 0;
 
 protected:
-    HRESULT BuildJobs() override
+    HRESULT FindItemsToTranscode() override
     {
         steps.clear();
         for (size_t i = 0; i < scripts.size(); ++i)

@@ -1,6 +1,7 @@
 // The encoder part of MP4 files and their family. One filter scales, encodes, multiplexes and writes; what it is to do
 // stands in an encoder profile, which is filled here.
 #include "KMTTranscoder/GraphBuilders/GraphFactories.h"
+#include "KMTTranscoder/Helper/PixelAspect.h"
 #include "KMTTranscoder/Helper/KavoDigital/KDAcceleration.h"
 #include "KMTTranscoder/Helper/KavoDigital/KDApplyProfile.h"
 #include "KMTTranscoder/Helper/KavoDigital/KDParameters.h"
@@ -16,7 +17,6 @@
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
-#include <numeric>
 
 using namespace DirectShowHelper;
 
@@ -254,9 +254,7 @@ bool CKMTEncoderGraphFactoryKavoDigital::GetSourceDisplayAspectRatio(IKMRTTObjec
     *pbDiffers = std::abs(static_cast<double>(width) / height - aspect) > FLT_EPSILON;
     *x = static_cast<LONG>(displayWidth);
     *y = height;
-    const LONG divisor = std::gcd(*x, *y);
-    *x /= divisor;
-    *y /= divisor;
+    ReduceRatio(*x, *y);
     return true;
 }
 

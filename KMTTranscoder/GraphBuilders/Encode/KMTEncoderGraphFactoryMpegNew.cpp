@@ -101,7 +101,7 @@ HRESULT CKMTEncoderGraphFactoryMpegNew::CreateEncoderGraph(IKMTranscoderOptions*
     CComPtr<IPin> pVPin = videoPinList.front(), pAudioOutputPin;
     KM_CHECK_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KavoMpegVideoEncoder, L"Kavo MPEG Encoder",
                                                      &pMpegVideoEncoder));
-    KM_TRY(MakeYV12(pGraph, pVPin, build));
+    KM_TRY(EnsureVideoMediaSubType(pGraph, pVPin, build));
     KM_TRY(AppendSubtitleFilter(pOptions, pGraph, pVPin));
     KM_CHECK_CALL(
         DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pVPin, pMpegVideoEncoder, MEDIATYPE_NULL));

@@ -131,7 +131,7 @@ HRESULT CKMTEncoderGraphFactoryMpegRealtime::CreateEncoderGraph(IKMTranscoderOpt
     else
         KM_CHECK_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KavoMpegVideoEncoder, L"Kavo MPEG Encoder",
                                                          &pVideoEncoderFilter));
-    MakeYV12(pGraph, pVPin, build); // where it fails, the connection tells
+    EnsureVideoMediaSubType(pGraph, pVPin, build); // where it fails, the connection tells
     KM_CHECK_CALL(DirectShowHelper::GetPinByNumber(pVideoEncoderFilter, PINDIR_INPUT, 0, &pVideoInPin));
     KM_CHECK_CALL(pGraph->ConnectDirect(pVPin, pVideoInPin, NULL));
     if (isAvc)

@@ -34,7 +34,7 @@ LONG GetUnlimitedPeak(const CProfileWrapper& profileWrapper, IPin* pVideoPin)
 // The steps log their failures as those of the build.
 #define BUILD_CALL(...) KM_TRY(KMRuntimeLogger::CheckCall((__VA_ARGS__), L"" #__VA_ARGS__, build))
 
-HRESULT MakeYV12(IGraphBuilder* pGraph, CComPtr<IPin>& pVPin, const Location& build)
+HRESULT EnsureVideoMediaSubType(IGraphBuilder* pGraph, CComPtr<IPin>& pVPin, const Location& build)
 {
     if (DirectShowHelper::PinSupportsMediaType(pVPin, MEDIATYPE_Video, MEDIASUBTYPE_YV12))
         return S_OK;

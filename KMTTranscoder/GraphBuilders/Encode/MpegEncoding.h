@@ -15,8 +15,8 @@ inline constexpr LONG UnlimitedMpegBitrate = 40'000'000;
 // open.
 LONG GetUnlimitedPeak(const CProfileWrapper& profileWrapper, IPin* pVideoPin = nullptr);
 
-// Moves the pin behind a converter where it needs one.
-HRESULT MakeYV12(IGraphBuilder* pGraph, CComPtr<IPin>& pVPin, const KMRuntimeLogger::Location& build);
+// The encoders take YV12: moves the pin behind a converter where it needs one.
+HRESULT EnsureVideoMediaSubType(IGraphBuilder* pGraph, CComPtr<IPin>& pVPin, const KMRuntimeLogger::Location& build);
 HRESULT AddSoundEncoder(const CProfileWrapper& profileWrapper, IGraphBuilder* pGraph, IPin* pAudioInputPin,
                         CComPtr<IPin>& pAudioOutputPin, const KMRuntimeLogger::Location& build);
 // level: of MPEG-2; 0 leaves it to the encoder.

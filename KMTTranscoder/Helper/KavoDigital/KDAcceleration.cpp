@@ -15,7 +15,7 @@ constexpr struct
 {
     const wchar_t* name;
     const wchar_t* value;
-} AccelerationNames[] = {
+} HardwareAccelerationNameTable[] = {
     {L"Kavo Digital", NoAcceleration},
     {L"NVIDIA CUDA", KMTHardwareAcceleration::NVidiaCuda},
     {L"INTEL MSDK", KMTHardwareAcceleration::IntelMsdk},
@@ -44,7 +44,7 @@ void DeleteTwoPassFile(IUnknown* pObject, const char* codecKey, const char* enco
 
 bool AccelerationNameToValue(const std::wstring& name, std::wstring& value)
 {
-    for (const auto& row : AccelerationNames)
+    for (const auto& row : HardwareAccelerationNameTable)
     {
         if (name == row.name)
             return value = row.value, true;
@@ -53,7 +53,7 @@ bool AccelerationNameToValue(const std::wstring& name, std::wstring& value)
 }
 bool AccelerationValueToName(const std::wstring& value, std::wstring& name)
 {
-    for (const auto& row : AccelerationNames)
+    for (const auto& row : HardwareAccelerationNameTable)
     {
         if (value == row.value)
             return name = row.name, true;

@@ -16,7 +16,7 @@ constexpr struct
 {
     const wchar_t* codec;
     const wchar_t* value;
-} VideoCodecNames[] = {
+} KDVideoCodecNameTable[] = {
     {L"avc", KMTVideoEncoding::Avc},   {L"mpeg4", KMTVideoEncoding::Mpeg4}, {L"h263", KMTVideoEncoding::H263},
     {L"mjpg", KMTVideoEncoding::Mjpg}, {L"hevc", KMTVideoEncoding::Hevc},
 };
@@ -26,7 +26,7 @@ constexpr struct
     const wchar_t* codec;
     const wchar_t* mode;
     const wchar_t* value;
-} AudioCodecNames[] = {
+} KDAudioCodecNameTable[] = {
     {L"ac3", L"", KMTAudioEncoding::Ac3},
     {L"mp3", L"", KMTAudioEncoding::Mp3},
     {L"mp2", L"", KMTAudioEncoding::Mpeg2},
@@ -194,7 +194,7 @@ void GetSupportedBitrateModes(IKDProfile* pProfile, std::set<std::wstring>& mode
 // --------------------------------------------------------------------------------------------------------- encodings
 void VideoCodecToEncoding(const std::wstring& codec, std::wstring& value)
 {
-    for (const auto& row : VideoCodecNames)
+    for (const auto& row : KDVideoCodecNameTable)
     {
         if (codec == row.codec)
             value = row.value;
@@ -202,7 +202,7 @@ void VideoCodecToEncoding(const std::wstring& codec, std::wstring& value)
 }
 void EncodingToVideoCodec(const std::wstring& value, std::wstring& codec)
 {
-    for (const auto& row : VideoCodecNames)
+    for (const auto& row : KDVideoCodecNameTable)
     {
         if (value == row.value)
             codec = row.codec;
@@ -210,7 +210,7 @@ void EncodingToVideoCodec(const std::wstring& value, std::wstring& codec)
 }
 void AudioCodecToEncoding(const std::wstring& codec, const std::wstring& mode, std::wstring& value)
 {
-    for (const auto& row : AudioCodecNames)
+    for (const auto& row : KDAudioCodecNameTable)
     {
         if (codec == row.codec && mode == row.mode)
             value = row.value;
@@ -218,7 +218,7 @@ void AudioCodecToEncoding(const std::wstring& codec, const std::wstring& mode, s
 }
 void EncodingToAudioCodec(const std::wstring& value, std::wstring& codec, std::wstring& mode)
 {
-    for (const auto& row : AudioCodecNames)
+    for (const auto& row : KDAudioCodecNameTable)
     {
         if (value == row.value)
         {
@@ -255,12 +255,12 @@ void GetSupportedAudioEncodings(IKDProfile* pProfile, std::set<std::wstring>& va
 }
 void GetAllVideoEncodings(std::set<std::wstring>& values)
 {
-    for (const auto& row : VideoCodecNames)
+    for (const auto& row : KDVideoCodecNameTable)
         values.insert(row.value);
 }
 void GetAllAudioEncodings(std::set<std::wstring>& values)
 {
-    for (const auto& row : AudioCodecNames)
+    for (const auto& row : KDAudioCodecNameTable)
         values.insert(row.value);
 }
 
