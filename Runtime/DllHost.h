@@ -29,6 +29,8 @@ public:
 
     HRESULT CreateInstance(IUnknown* pOuter, REFIID id, void** out) override
     {
+        if (out)
+            *out = nullptr;
         if (pOuter)
             return CLASS_E_NOAGGREGATION;
         return CreateInstanceOutOfProcess(ApplicationId, CoInit, TargetClass, InProcessClass, id, out);

@@ -163,8 +163,8 @@ HRESULT CLocalFileSystemStream::SetSize(ULARGE_INTEGER size)
     return hr;
 }
 
-HRESULT CLocalFileSystemStream::CopyTo(IStream* target, ULARGE_INTEGER size, ULARGE_INTEGER* read,
-                                       ULARGE_INTEGER* written)
+HRESULT CopyStreamTo(IStream* source, IStream* target, ULARGE_INTEGER size, ULARGE_INTEGER* read,
+                     ULARGE_INTEGER* written)
 {
     ULONGLONG totalRead = 0, totalWritten = 0;
     HRESULT hr = S_OK;
@@ -175,7 +175,7 @@ HRESULT CLocalFileSystemStream::CopyTo(IStream* target, ULARGE_INTEGER size, ULA
         BYTE buffer[16384];
         const auto wanted = static_cast<ULONG>(std::min<ULONGLONG>(size.QuadPart - totalRead, sizeof buffer));
         ULONG pieceRead = 0, pieceWritten = 0;
-        hr = Read(buffer, wanted, &pieceRead);
+        hr = source->Read(buffer, wanted, &pieceRead);
         totalRead += pieceRead;
         if (SUCCEEDED(hr) && pieceRead)
             target->Write(buffer, pieceRead, &pieceWritten);
@@ -190,6 +190,12 @@ HRESULT CLocalFileSystemStream::CopyTo(IStream* target, ULARGE_INTEGER size, ULA
     if (written)
         written->QuadPart = totalWritten;
     return FAILED(hr) ? hr : S_OK;
+}
+
+HRESULT CLocalFileSystemStream::CopyTo(IStream* target, ULARGE_INTEGER size, ULARGE_INTEGER* read,
+                                       ULARGE_INTEGER* written)
+{
+    return CopyStreamTo(this, target, size, read, written);
 }
 
 HRESULT CLocalFileSystemStream::Commit(DWORD)

@@ -64,6 +64,10 @@ private:
     DWORD m_mode = 0;
 };
 
+// IStream::CopyTo, done with the source's Read.
+HRESULT CopyStreamTo(IStream* source, IStream* target, ULARGE_INTEGER size, ULARGE_INTEGER* read,
+                     ULARGE_INTEGER* written);
+
 // Uses a stream with 64-bit offsets and keeps the result of the last operation. For one thread at a time.
 class CStream
 {

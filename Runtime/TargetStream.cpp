@@ -1,6 +1,7 @@
 #include "Runtime/TargetStream.h"
 
 #include "Runtime/KMRuntimeLogger.h"
+#include "Runtime/Streams.h"
 
 #include <comutils.h>
 
@@ -18,13 +19,13 @@ HRESULT CTargetStream::Create(IStream* pClientStream, CTargetStream** ppTarget)
 
 HRESULT CTargetStream::BeginFile()
 {
-    m_hasRefused = false;
-    if (ULARGE_INTEGER now{}; m_begin < 0 && !m_size && SUCCEEDED(m_pStream->Seek({0}, STREAM_SEEK_CUR, &now)))
+    m_file->hasRefused = false;
+    if (ULARGE_INTEGER now{}; m_begin < 0 && !m_file->size && SUCCEEDED(m_pStream->Seek({0}, STREAM_SEEK_CUR, &now)))
         m_begin = static_cast<LONGLONG>(now.QuadPart);
     m_canSeek = m_begin >= 0 && SUCCEEDED(m_pStream->Seek({m_begin}, STREAM_SEEK_SET, nullptr));
     if (!m_canSeek)
-        return m_size ? STG_E_INVALIDFUNCTION : S_OK;
-    m_position = m_size = 0;
+        return m_file->size ? STG_E_INVALIDFUNCTION : S_OK;
+    m_position = m_file->size = 0;
     SetSize({0}); // a stream that can't may still be outgrown by the file
     return S_OK;
 }
@@ -35,13 +36,13 @@ HRESULT CTargetStream::EndFile()
     if (!m_canSeek || FAILED(m_pStream->Seek({0}, STREAM_SEEK_END, &end)))
         return S_OK;
     m_position = static_cast<LONGLONG>(end.QuadPart) - m_begin;
-    return m_position > m_size ? STG_E_INVALIDFUNCTION : S_OK;
+    return m_position > m_file->size ? STG_E_INVALIDFUNCTION : S_OK;
 }
 
 HRESULT CTargetStream::Read(void* buffer, ULONG size, ULONG* read)
 {
     ULONG done = 0;
-    const auto wanted = static_cast<ULONG>(std::clamp<LONGLONG>(m_size - m_position, 0, size));
+    const auto wanted = static_cast<ULONG>(std::clamp<LONGLONG>(m_file->size - m_position, 0, size));
     const HRESULT hr = wanted ? m_pStream->Read(buffer, wanted, &done) : S_OK;
     m_position += done;
     if (read)
@@ -62,10 +63,10 @@ HRESULT CTargetStream::Write(const void* buffer, ULONG size, ULONG* written)
         if (SUCCEEDED(hr))
             total += std::min(taken, size - total);
     }
-    m_hasRefused |= FAILED(hr);
+    m_file->hasRefused |= FAILED(hr);
     m_position += total;
     if (total)
-        m_size = std::max(m_size, m_position);
+        m_file->size = std::max(m_file->size, m_position);
     if (written)
         *written = total;
     return FAILED(hr) ? hr : S_OK;
@@ -73,7 +74,7 @@ HRESULT CTargetStream::Write(const void* buffer, ULONG size, ULONG* written)
 
 HRESULT CTargetStream::Seek(LARGE_INTEGER move, DWORD origin, ULARGE_INTEGER* position)
 {
-    const LONGLONG base = origin == STREAM_SEEK_CUR ? m_position : origin == STREAM_SEEK_END ? m_size : 0;
+    const LONGLONG base = origin == STREAM_SEEK_CUR ? m_position : origin == STREAM_SEEK_END ? m_file->size : 0;
     if (!m_canSeek || move.QuadPart < -base || move.QuadPart > INT64_MAX - m_begin - base)
         return STG_E_INVALIDFUNCTION;
     KM_TRY(m_pStream->Seek({m_begin + base + move.QuadPart}, STREAM_SEEK_SET, nullptr));
@@ -88,13 +89,33 @@ HRESULT CTargetStream::SetSize(ULARGE_INTEGER size)
     if (!m_canSeek)
         return STG_E_INVALIDFUNCTION;
     KM_TRY(m_pStream->SetSize({static_cast<ULONGLONG>(m_begin) + size.QuadPart}));
-    m_size = static_cast<LONGLONG>(size.QuadPart);
+    m_file->size = static_cast<LONGLONG>(size.QuadPart);
     return S_OK;
 }
 
 HRESULT CTargetStream::Stat(STATSTG* stat, DWORD flags)
 {
     KM_TRY(m_pStream->Stat(stat, flags));
-    stat->cbSize.QuadPart = static_cast<ULONGLONG>(m_size);
+    stat->cbSize.QuadPart = static_cast<ULONGLONG>(m_file->size);
+    return S_OK;
+}
+
+HRESULT CTargetStream::CopyTo(IStream* target, ULARGE_INTEGER size, ULARGE_INTEGER* read, ULARGE_INTEGER* written)
+{
+    return CopyStreamTo(this, target, size, read, written);
+}
+
+HRESULT CTargetStream::Clone(IStream** out)
+{
+    KM_OUT(out);
+    CComPtr<IStream> pStream;
+    CComPtr<CTargetStream> pClone;
+    KM_TRY(m_pStream->Clone(&pStream));
+    KM_TRY(Create(pStream, &pClone));
+    pClone->m_file = m_file;
+    pClone->m_begin = m_begin;
+    pClone->m_position = m_position;
+    pClone->m_canSeek = m_canSeek;
+    *out = pClone.Detach();
     return S_OK;
 }

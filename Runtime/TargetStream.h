@@ -5,6 +5,8 @@
 
 #include <atlcom.h>
 
+#include <memory>
+
 // Shows sinks and tag writers the file alone: it begins at 0, and Write takes all bytes or fails. Lives as long as the
 // client's stream is the target, for it remembers where the file begins. For one thread at a time.
 class CTargetStream : public CComObjectRootEx<CComMultiThreadModel>, public CForwardingStream
@@ -21,22 +23,29 @@ public:
     HRESULT BeginFile();
     // When the file is whole, tags and all: the stream stands at its end. Fails when the stream goes on behind it.
     HRESULT EndFile();
-    bool HasRefusedBytes() const { return m_hasRefused; } // of this file
+    bool HasRefusedBytes() const { return m_file->hasRefused; } // of this file
 
     HRESULT Read(void* buffer, ULONG size, ULONG* read) override;
     HRESULT Write(const void* buffer, ULONG size, ULONG* written) override;
     HRESULT Seek(LARGE_INTEGER move, DWORD origin, ULARGE_INTEGER* position) override;
     HRESULT SetSize(ULARGE_INTEGER size) override;
     HRESULT Stat(STATSTG* stat, DWORD flags) override;
-    // These would reach beyond the file.
-    HRESULT CopyTo(IStream*, ULARGE_INTEGER, ULARGE_INTEGER*, ULARGE_INTEGER*) override { return E_NOTIMPL; }
-    HRESULT Clone(IStream**) override { return E_NOTIMPL; }
+    HRESULT CopyTo(IStream* target, ULARGE_INTEGER size, ULARGE_INTEGER* read, ULARGE_INTEGER* written) override;
+    HRESULT Clone(IStream** out) override; // where the client's stream can be cloned
 
 private:
     HRESULT GetTargetStream(IStream** out) override { return m_pStream.CopyTo(out); }
 
+    // What clones share.
+    struct File
+    {
+        LONGLONG size = 0;
+        bool hasRefused = false;
+    };
+
     CComPtr<IStream> m_pStream;
-    LONGLONG m_begin = -1;               // in the client's stream; -1: not known
-    LONGLONG m_position = 0, m_size = 0; // in the file
-    bool m_canSeek = false, m_hasRefused = false;
+    std::shared_ptr<File> m_file = std::make_shared<File>();
+    LONGLONG m_begin = -1;   // in the client's stream; -1: not known
+    LONGLONG m_position = 0; // in the file
+    bool m_canSeek = false;
 };

@@ -147,7 +147,7 @@ public:
     }
     HRESULT ResetMultiPassState() override { return SetParam(AM_CONFIGASFWRITER_PARAM_MULTIPASS, m_pass != 0, 0); }
     // Nothing is ever dropped to keep up with a source.
-    HRESULT SetLiveSource(BOOL live) override { return live ? E_NOTIMPL : S_OK; }
+    HRESULT SetLiveSource(BOOL live) override { return live ? E_INVALIDARG : S_OK; }
     HRESULT SetInputSetting(DWORD input, LPCWSTR name, WMT_ATTR_DATATYPE type, const BYTE* value, WORD size) override
     {
         if (!name || !value)

@@ -49,8 +49,9 @@ TEST(Module, OffersClassObjects)
     EXPECT_EQ(DllGetClassObject(managerInHost, IID_PPV_ARGS(&factory)), S_OK);
     EXPECT_EQ(DllGetClassObject(managerInHost, IID_PPV_ARGS(&again)), S_OK);
     EXPECT_TRUE(factory == again.p);
-    CComPtr<IUnknown> object;
-    EXPECT_EQ(factory->CreateInstance(factory, IID_PPV_ARGS(&object)), CLASS_E_NOAGGREGATION);
+    void* object = factory.p;
+    EXPECT_EQ(factory->CreateInstance(factory, IUnknown::iid, &object), CLASS_E_NOAGGREGATION);
+    EXPECT_EQ(object, nullptr);
 
     // A class of the map, alone and as a part of another object.
     CComPtr<IUnknown> profiles, part;

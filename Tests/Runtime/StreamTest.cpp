@@ -1,4 +1,5 @@
 #include "Runtime/Streams.h"
+#include "Runtime/TargetStream.h"
 #include "Tests/Support/Com.h"
 #include "Tests/Support/TempFolder.h"
 
@@ -105,6 +106,32 @@ TEST(LocalStream, CopiesUntilTheTargetIsFull)
     source->Seek(Large(0), STREAM_SEEK_SET, nullptr);
     EXPECT_EQ(source->CopyTo(Open(L"/dev/full", KMStreamWrite), {20000}, &read, &written), STG_E_MEDIUMFULL);
     EXPECT_EQ(written.QuadPart, 0u);
+}
+
+TEST(TargetStream, CopiesAndClonesTheFileAlone)
+{
+    const TempFolder folder;
+    const auto client = Open(folder / L"client", KMStreamRead | KMStreamWrite | KMStreamCreate);
+    const auto copy = Open(folder / L"copy", KMStreamRead | KMStreamWrite | KMStreamCreate);
+    CComPtr<CTargetStream> target;
+    CComPtr<IStream> clone;
+    ASSERT_EQ(client->Write("front", 5, nullptr), S_OK);
+    ASSERT_EQ(CTargetStream::Create(client, &target), S_OK);
+    ASSERT_EQ(target->BeginFile(), S_OK);
+    ASSERT_EQ(target->Write("abc", 3, nullptr), S_OK);
+    ASSERT_EQ(target->Clone(&clone), S_OK);
+    EXPECT_EQ(clone->Write("def", 3, nullptr), S_OK);
+
+    ULARGE_INTEGER read{}, written{};
+    EXPECT_EQ(clone->Seek({0}, STREAM_SEEK_SET, nullptr), S_OK);
+    EXPECT_EQ(clone->CopyTo(copy, {2}, &read, &written), S_OK);
+    EXPECT_EQ(target->CopyTo(copy, {100}, &read, &written), S_OK); // from its own position
+    EXPECT_EQ(written.QuadPart, 3u);
+    char text[16] = {};
+    copy->Seek({0}, STREAM_SEEK_SET, nullptr);
+    copy->Read(text, sizeof text - 1, nullptr);
+    EXPECT_STREQ(text, "abdef");
+    EXPECT_EQ(target->EndFile(), S_OK);
 }
 
 TEST(StreamWrapper, MovesData)

@@ -41,6 +41,8 @@ public:
 
     HRESULT CreateInstance(IUnknown* outer, REFIID id, void** out) override
     {
+        if (out)
+            *out = nullptr;
         return outer ? CLASS_E_NOAGGREGATION : GetUnknown()->QueryInterface(id, out);
     }
     HRESULT LockServer(BOOL) override { return S_OK; }

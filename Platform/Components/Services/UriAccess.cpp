@@ -244,7 +244,7 @@ HRESULT OpenUri(const std::wstring& uri, BSTR accessor, VARIANT* out)
     if (name == KMDS_ACCESSOR_DIRECTORY)
         return OpenAs<Folder>(uri, out);
     if (name == KMDS_ACCESSOR_GET_PARENT_INFO && IsNetworkAddress(uri))
-        return E_NOTIMPL;
+        return HRESULT_FROM_WIN32(ERROR_PATH_NOT_FOUND); // it lies in no folder
     for (const wchar_t* known :
          {KMDS_ACCESSOR_CREATE_STREAM, KMDS_ACCESSOR_GET_OBJECT_MEDIA_TYPE, KMDS_ACCESSOR_GET_OBJECT_META_DATA,
           KMDS_ACCESSOR_GET_PARENT_INFO, KMDS_ACCESSOR_SOURCE_INFO})
