@@ -39,6 +39,7 @@ struct IKMCdRipDiscInfo : IUnknown
     virtual HRESULT GetTrackCount(LONG* count) = 0; // of all types
     virtual HRESULT GetTrackInfo(LONG index, IKMCdRipTrackInfo** track) = 0;
 };
+// An opened disc: from the factory below, or the client's own.
 struct IKMCdRipDiscAccess : IUnknown
 {
     static constexpr IID iid = "{AC983F64-362A-4401-9EDC-8FFC2C555BE0}"_guid;

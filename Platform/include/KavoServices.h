@@ -114,7 +114,7 @@ struct IKMCFPropertyViewEnumerator : IUnknown
 struct IKMCFPropertyView : IUnknown
 {
     static constexpr IID iid = "{D9DC05AD-BFB3-4EE9-BB52-7CE373D050DF}"_guid;
-    virtual HRESULT Read(BSTR name, VARIANT* value) = 0;
+    virtual HRESULT Read(BSTR name, VARIANT* value) = 0; // E_INVALIDARG: there is none
     virtual HRESULT GetEnumerator(IKMCFPropertyViewEnumerator** out) = 0;
 };
 // Named values that can be changed, such as the tags of an item.
