@@ -1,6 +1,6 @@
 #include "Pixels.h"
 
-#include "Media/StillPicture.h"
+#include "Media/PixelLimit.h"
 
 #include <cstring>
 

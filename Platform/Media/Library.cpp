@@ -1,7 +1,7 @@
 #include "Library.h"
-#include "StillPicture.h"
 
 #include "ContainerSearch.h"
+#include "PixelLimit.h"
 #include "Probe.h"
 #include "Windows/Paths.h"
 
@@ -138,7 +138,10 @@ PacketPtr NewPacket()
 }
 CodecPtr NewCodec(const AVCodec* codec)
 {
-    return Owned<CodecPtr>(avcodec_alloc_context3(codec));
+    CodecPtr context = Owned<CodecPtr>(avcodec_alloc_context3(codec));
+    if (av_codec_is_decoder(codec))
+        context->max_pixels = MostPixels;
+    return context;
 }
 void Check(int code)
 {
@@ -186,18 +189,6 @@ HRESULT CopyText(const std::wstring& text, LPOLESTR* out)
         return E_OUTOFMEMORY;
     memcpy(*out, text.c_str(), size);
     return S_OK;
-}
-
-// The search decodes pictures, as large as the file says; those beyond the limit keep the size 0 x 0.
-static int FindStreamInfo(AVFormatContext* context)
-{
-    std::vector<AVDictionary*> options(context->nb_streams);
-    for (AVDictionary*& ofStream : options)
-        av_dict_set_int(&ofStream, "max_pixels", MostPixels, 0);
-    const int code = avformat_find_stream_info(context, options.data());
-    for (AVDictionary*& ofStream : options)
-        av_dict_free(&ofStream);
-    return code;
 }
 
 HRESULT Input::Open(IByteReader* reader, const char* formats)
@@ -251,7 +242,7 @@ HRESULT Input::OpenContainer(const AVInputFormat* format, Dictionary& options)
         if (m_context->iformat->priv_class) // parts of plain sound larger than the usual 4 KB
             av_opt_set_int(m_context->priv_data, "max_size", 32768, 0);
         av_format_inject_global_side_data(m_context);
-        code = FindStreamInfo(m_context);
+        code = FindStreamInfo(*m_context);
     }
     m_deadline = std::chrono::steady_clock::time_point::max();
     if (code < 0)

@@ -5,8 +5,6 @@
 
 namespace Media
 {
-constexpr int64_t MostPixels = 100'000'000; // of any picture that is decoded or made
-
 enum class Damage
 {
     Conceal,

@@ -95,6 +95,32 @@ TEST(Probe, RefusesWhatIsNoMedia)
         EXPECT_LT(Media::ProbeFile(folder.WidePath(name), &facts), 0) << name;
 }
 
+// Program streams and FLV show their streams only while they are read.
+TEST(Probe, TellsNoSizeBeyondThePixelLimit)
+{
+    const MediaFolder folder;
+    std::string stream =
+        RunTool("ffmpeg -nostdin -v fatal " + std::string(Picture) + "-frames:v 3 -c:v mpeg2video -f rawvideo -");
+    stream[stream.find("\1\xB5") + 3] |= 0x01; // 12288 more pixels each way
+    stream[stream.find("\1\xB5") + 4] |= '\xE0';
+    std::ofstream(folder.Path("huge.m2v"), std::ios::binary) << stream;
+    folder.Make("huge.mpg", "-fflags +genpts -i " + folder.Path("huge.m2v") + " " + Tone + "-c:v copy -f vob");
+
+    // A header that tells the size in 16 bits each way: 300 becomes 10540.
+    std::string flash = RunTool("ffmpeg -nostdin -v fatal " + std::string(Picture) + "-s 300x300 -frames:v 1 -f flv -");
+    const size_t header = flash.find(std::string("\0\0\x84", 3));
+    flash.at(header + 4) |= 0x14;
+    flash.at(header + 6) |= 0x14;
+    std::ofstream(folder.Path("huge.flv"), std::ios::binary) << flash;
+
+    for (const char* name : {"huge.mpg", "huge.flv"})
+    {
+        Media::MediaFacts facts;
+        ASSERT_EQ(Media::ProbeFile(folder.WidePath(name), &facts), S_OK) << name;
+        EXPECT_EQ(std::pair(facts.streams.at(0).width, facts.streams.at(0).height), std::pair(0, 0)) << name;
+    }
+}
+
 TEST(Splitters, TakeOnlyTheirContainers)
 {
     const MediaFolder folder;

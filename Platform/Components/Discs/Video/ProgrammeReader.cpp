@@ -1,6 +1,7 @@
 #include "ProgrammeReader.h"
 
 #include "Media/LibraryIo.h"
+#include "Media/PixelLimit.h"
 #include "Media/SubtitleText.h"
 
 #include <algorithm>
@@ -124,7 +125,7 @@ public:
         m_context.reset(context);
         CheckBytes();
         Media::Check(code);
-        avformat_find_stream_info(context, nullptr);
+        Media::FindStreamInfo(*context);
     }
 
     // Null at the end.
