@@ -4,6 +4,7 @@
 #include <climits>
 #include <cmath>
 #include <span>
+#include <utility>
 
 extern "C"
 {
@@ -272,6 +273,27 @@ PictureColors GetUsualColors(int width, int height)
     return {isPal ? AVCOL_PRI_BT470BG : AVCOL_PRI_SMPTE170M, AVCOL_TRC_SMPTE170M, AVCOL_SPC_SMPTE170M};
 }
 
+void HoldSecondField(AVFrame& picture)
+{
+    if (picture.format != AV_PIX_FMT_YUV420P || picture.height < 4)
+        return;
+    Check(av_frame_make_writable(&picture));
+    for (const int plane : {0, 1, 2})
+    {
+        const int width = plane ? (picture.width + 1) / 2 : picture.width;
+        const int height = plane ? (picture.height + 1) / 2 : picture.height;
+        const auto line = [&](int y) { return picture.data[plane] + ptrdiff_t{y} * picture.linesize[plane]; };
+        for (int y = IsTopFieldFirst(picture) ? 0 : 1; y < height; y += 2)
+        {
+            const uint8_t *const above = line(y > 0 ? y - 1 : y + 1), *const below =
+                                                                          line(y + 1 < height ? y + 1 : y - 1);
+            uint8_t* const own = line(y);
+            for (int x = 0; x < width; ++x)
+                own[x] = std::clamp(own[x], std::min(above[x], below[x]), std::max(above[x], below[x]));
+        }
+    }
+}
+
 void PictureSteps::Orient(const uint8_t* displayMatrix)
 {
     int32_t matrix[9];
@@ -440,6 +462,7 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
             m_graph.end = picture->pts + (Duration(*picture) > 0 || m_sourceRate.num <= 0
                                               ? Duration(*picture)
                                               : av_rescale_q(1, av_inv_q(m_sourceRate), timeBase));
+        picture->opaque = reinterpret_cast<void*>(++m_graph.lastPut);
         Check(av_buffersrc_add_frame(m_graph.source, picture.get()));
         return S_OK;
     });
@@ -467,10 +490,19 @@ HRESULT PictureChain::Pull(FramePtr* out)
             Duration(*frame) = av_rescale_q(1, av_inv_q(m_steps.frameRate), m_timeBase);
         else if (av_cmp_q(m_timeBase, m_source.timeBase) != 0)
             Duration(*frame) = 0;
+        if (IsRepeated(*frame) && IsInterlaced(*frame) && m_steps.deinterlace == KaDeinterlace_Weave)
+            HoldSecondField(*frame);
         Draw(*frame, m_timeBase);
         *out = std::move(frame);
         return S_OK;
     });
+}
+
+// By a new rate; asked once for each result.
+bool PictureChain::IsRepeated(const AVFrame& frame)
+{
+    const auto number = reinterpret_cast<uintptr_t>(frame.opaque);
+    return std::exchange(m_graph.lastTaken, number) == number && m_steps.frameRate.num > 0 && !m_steps.isInterpolated;
 }
 
 void PictureChain::Draw(AVFrame& frame, AVRational timeBase)

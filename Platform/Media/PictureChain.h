@@ -4,6 +4,7 @@
 
 #include "Library.h"
 
+#include <cstdint>
 #include <deque>
 #include <functional>
 
@@ -42,6 +43,9 @@ AVRational GetFrameRate(int64_t pictures, int64_t seconds);
 PictureColors GetUsualColors(int width, int height);
 // Players go by the size where nobody tells the colours, so a new size must not change what they take for granted.
 PictureColors GetColorsAtNewSize(const PictureFormat& source, int width, int height);
+// For an interlaced picture that is shown once more: its first field would be a step back, so where that differs it
+// gives way to the second. Only 4:2:0 planes are changed. May throw.
+void HoldSecondField(AVFrame& picture);
 
 // What is to happen, in this order. As it stands here nothing does but the change to 4:2:0 planes.
 struct PictureSteps
@@ -107,6 +111,7 @@ private:
         AVFilterContext* sink = nullptr;
         int64_t end = AV_NOPTS_VALUE; // of the last picture put in
         bool isBlending = true;
+        uintptr_t lastPut = 0, lastTaken = 0; // the pictures' numbers, which pass the filters as `opaque`
     };
     struct Ready
     {
@@ -116,6 +121,7 @@ private:
     static Graph Build(const PictureSteps& steps, const PictureFormat& source, PictureFormat* result,
                        int threads = 0); // 0: as many as help
     HRESULT Pull(FramePtr* frame);
+    bool IsRepeated(const AVFrame& frame);
     void Draw(AVFrame& frame, AVRational timeBase);
     void SetBlending(bool isWanted);
 

@@ -45,3 +45,16 @@ inline RECT FindBright(const Picture& picture, int firstLine = 0, int lineStep =
     }
     return box;
 }
+
+// A bar that moves to the right, by 4 pixels from field to field: 15 pictures of MPEG-2. order: "tff" or "bff".
+inline std::string MovingFields(const std::string& order)
+{
+    return "-f lavfi -i \"color=s=160x96:r=50:d=0.6,format=gray,geq='255*between(X,4*N,4*N+16)',format=yuv420p,"
+           "interlace=lowpass=0:scan=" +
+           order + "\" -vf setfield=" + order + " -flags +ilme+ildct -c:v mpeg2video -q:v 2";
+}
+// Where it stands in the top (0) or the bottom field (1).
+inline LONG FindBar(const Picture& picture, int field)
+{
+    return FindBright(picture, field + 16, 32).left;
+}

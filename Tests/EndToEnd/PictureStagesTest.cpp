@@ -2,6 +2,7 @@
 #include "MpegJobs.h"
 
 #include <algorithm>
+#include <set>
 
 namespace
 {
@@ -214,17 +215,13 @@ TEST(PictureStages, KeepLengthAndStepAtAnyRate)
     RunMpegJobs(folder, jobs);
 }
 
-// A bar moves to the right, by 4 pixels from field to field.
 TEST(PictureStages, KeepFieldsMovingForwards)
 {
     const MediaFolder folder;
     std::vector<MpegJob> jobs;
     for (const std::string order : {"tff", "bff"})
     {
-        folder.Make(order + ".ts",
-                    "-f lavfi -i \"color=s=160x96:r=50:d=0.6,format=gray,geq='255*between(X,4*N,4*N+16)',"
-                    "format=yuv420p,interlace=lowpass=0:scan=" +
-                        order + "\" -vf setfield=" + order + " -flags +ilme+ildct -c:v mpeg2video -q:v 2");
+        folder.Make(order + ".ts", MovingFields(order));
         for (const std::string signal : {"PassThrough", "TopFieldFirst", "BottomFieldFirst", "Progressive"})
         {
             const auto check = [=](const Film& film) {
@@ -232,8 +229,7 @@ TEST(PictureStages, KeepFieldsMovingForwards)
                 ASSERT_EQ(film.pictures.size(), 15u);
                 const Picture& picture = film.pictures[7];
                 EXPECT_EQ(picture.isInterlaced, signal != "Progressive");
-                const auto left = [&](int firstLine) { return FindBright(picture, firstLine + 16, 32).left; };
-                EXPECT_EQ(left(1) - left(0), signal == "Progressive" ? 0 : isTopFirst ? 4 : -4);
+                EXPECT_EQ(FindBar(picture, 1) - FindBar(picture, 0), signal == "Progressive" ? 0 : isTopFirst ? 4 : -4);
                 if (picture.isInterlaced)
                 {
                     EXPECT_EQ(film.fieldOrder, isTopFirst ? AV_FIELD_TT : AV_FIELD_BB);
@@ -248,6 +244,44 @@ TEST(PictureStages, KeepFieldsMovingForwards)
         }
     }
     RunMpegJobs(folder, jobs);
+}
+
+TEST(PictureStages, KeepFieldsMovingForwardsWherePicturesAreRepeated)
+{
+    const MediaFolder folder;
+    std::vector<MpegJob> jobs;
+    for (const std::string order : {"tff", "bff"})
+    {
+        folder.Make(order + ".ts", MovingFields(order));
+        const auto check = [=](const Film& film) {
+            EXPECT_EQ(film.pictures.size(), 18u);
+            std::vector<LONG> places;
+            for (const Picture& picture : film.pictures)
+                places.insert(places.end(), {FindBar(picture, order == "bff"), FindBar(picture, order == "tff")});
+            EXPECT_TRUE(std::ranges::is_sorted(places)) << testing::PrintToString(places);
+            EXPECT_EQ(std::set(places.begin(), places.end()).size(), 30u); // no field is lost
+        };
+        for (const std::wstring method : {L"None", L"Standard"})
+            jobs.push_back({order + ".ts", order + Utf8FromWide(method),
+                            Fine + Settings{{Video::FrameRate, 29.97},
+                                            {Video::SignalType, L"SignalType.PassThrough"},
+                                            {Video::FramerateConversion, (L"FramerateConversion." + method).c_str()}},
+                            Shown(check)});
+    }
+    RunMpegJobs(folder, jobs);
+}
+
+TEST(PictureStages, NeverGetAPictureBeyondThePixelLimit)
+{
+    const MediaFolder folder;
+    for (const char* name : {"1.png", "3.png"})
+        folder.Make(name, "-f lavfi -i color=s=64x64 -frames:v 1 -pix_fmt monob");
+    folder.Make("2.png", "-f lavfi -i color=white:s=10016x10016 -frames:v 1 -pix_fmt monob");
+    folder.Make("film.mov", "-i " + folder.Path("%d.png") + " -c copy");
+    RunMpegJobs(folder, {{"film.mov", "film.mpg", {}, Shown([](const Film& film) {
+                              ASSERT_EQ(film.pictures.size(), 3u);
+                              ExpectColor(film.pictures[1].At(0.5, 0.5), Black);
+                          })}});
 }
 
 TEST(PictureStages, LeaveTheClientsProfileOpen)

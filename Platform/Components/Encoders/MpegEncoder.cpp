@@ -187,6 +187,7 @@ protected:
             start + (Duration(*picture) > 0 ? ToMediaTime(Duration(*picture), timeBase)
                                             : ToMediaTime(1, av_inv_q(m_sourceRate.num > 0 ? m_sourceRate : Rate())));
         m_standing = std::move(picture);
+        m_standingHasFields = IsInterlaced(*m_standing) && m_plan.params.signal != Signal_Progressive;
         const LONG signal = m_plan.params.signal;
         if (signal != Signal_OfPictures)
             SetFields(*m_standing, signal != Signal_Progressive, signal == Signal_TopFirst);
@@ -246,8 +247,10 @@ private:
     HRESULT FillUpTo(int64_t place)
     {
         HRESULT hr = S_OK;
-        while (hr == S_OK && m_count < place)
+        for (const int64_t first = m_count; hr == S_OK && m_count < place;)
         {
+            if (m_standingHasFields && m_count == first + 1)
+                HoldSecondField(*m_standing);
             m_standing->pts = m_count++;
             hr = IsStopping() ? S_FALSE : Encode(m_standing.get(), av_inv_q(Rate()));
         }
@@ -284,6 +287,7 @@ private:
     int64_t m_count = 0;         // places filled
     FramePtr m_standing;         // the latest picture
     REFERENCE_TIME m_standingEnd = 0;
+    bool m_standingHasFields = false; // of two moments, whatever it is coded as
     bool m_isTopFirst = false;
     PacketPtr m_lastPacket; // held back, for it may be the last of all
 };
