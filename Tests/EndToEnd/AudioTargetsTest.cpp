@@ -6,15 +6,11 @@
 #include "Support/MediaGraph.h"
 #include "Support/ProcessState.h"
 
-#include <malloc.h>
-
 #include <cmath>
 #include <memory>
 #include <set>
 
 extern "C" HRESULT DllCanUnloadNow();
-// Counts without what the sanitizer keeps back for a while.
-extern "C" __attribute__((weak)) size_t __sanitizer_get_current_allocated_bytes();
 
 namespace
 {
@@ -299,6 +295,30 @@ TEST(AudioTargets, MakeTheBestOfDamagedSources)
     }
 }
 
+// Long enough for several encoders side by side.
+TEST(AudioTargets, PauseResumeAndCancel)
+{
+    const MediaFolder folder;
+    folder.Make("long.flac", "-f lavfi -i anoisesrc=d=150:r=48000:a=0.2:c=pink:seed=1 -ac 2 -sample_fmt s16");
+    for (const auto& [type, name] :
+         {std::pair{KMT_PROFILETYPE_AUDIO_MP3, "a.mp3"}, {KMT_PROFILETYPE_AUDIO_AAC, "a.m4a"}})
+    {
+        for (const bool cancels : {true, false})
+        {
+            SCOPED_TRACE(std::string(name) + (cancels ? " cancelled" : " resumed"));
+            Conversions conversions;
+            ASSERT_EQ(conversions.Add(folder.WidePath("long.flac"), type, folder.WidePath(name)), S_OK);
+            conversions.Start();
+            EXPECT_LT(conversions.PauseOnceBegun(), 1);
+            Sleep(300);
+            EXPECT_EQ(cancels ? conversions.Cancel() : conversions->Resume(), S_OK);
+            EXPECT_EQ(conversions.Wait()[0] == "Finished", !cancels);
+            ASSERT_EQ(std::filesystem::exists(folder.Path(name)), !cancels);
+        }
+        EXPECT_NEAR(static_cast<double>(DecodeSound(folder.Path(name)).size()) / (48000 * 4), 150, 0.06);
+    }
+}
+
 TEST(AudioTargets, LeaveNothingBehind)
 {
     const MediaFolder folder;
@@ -322,9 +342,7 @@ TEST(AudioTargets, LeaveNothingBehind)
             EXPECT_EQ(conversions.Wait(), std::vector<std::string>(static_cast<size_t>(jobs), "Finished"));
         }
         EXPECT_EQ(DllCanUnloadNow(), S_OK);
-        return State{ProcessState::Settled(),
-                     __sanitizer_get_current_allocated_bytes ? __sanitizer_get_current_allocated_bytes()
-                                                             : mallinfo2().uordblks};
+        return State{ProcessState::Settled(), GetAllocatedBytes()};
     };
     const State before = run(20);
     const State after = run(200);

@@ -94,6 +94,24 @@ public:
     HRESULT Cancel() { return m_transcoder->CancelTranscoder(); }
     IKMTranscoder* operator->() const { return m_transcoder; }
     void Start() { EXPECT_EQ(m_transcoder->StartTranscoder(), S_OK); }
+    double GetProgress() const
+    {
+        CComPtr<IKMTranscoderProgress> root;
+        double progress = 0;
+        EXPECT_EQ(m_transcoder->GetProgress(&root), S_OK);
+        EXPECT_EQ(root->GetProgress(&progress), S_OK);
+        return progress;
+    }
+    // Returns the progress that it has seen.
+    double PauseOnceBegun()
+    {
+        double progress = 0;
+        for (const DWORD begin = GetTickCount(); progress == 0 && GetTickCount() - begin < 60000; Sleep(1))
+            progress = GetProgress();
+        EXPECT_EQ(m_transcoder->Pause(), S_OK);
+        EXPECT_GT(progress, 0);
+        return progress;
+    }
     // "Finished", or "Failed" and the error code, for each job.
     std::vector<std::string> Wait()
     {

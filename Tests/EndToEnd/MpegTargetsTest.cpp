@@ -2,6 +2,7 @@
 #include "MpegJobs.h"
 
 #include "Support/LimitedStream.h"
+#include "Support/ProcessState.h"
 
 #include <ClassTable.h>
 
@@ -347,6 +348,43 @@ TEST(MpegTargets, HaveSilenceWhereSoundIsMissing)
                          {"film.mkv", "lpcm.mpg", SoundCoding("Lpcm"), check}});
 }
 
+// The muxer would keep all sound in memory while it waits for more pictures.
+TEST(MpegTargets, AreWrittenOnWhereThePicturesEndLongBeforeTheSound)
+{
+    struct WatchedStream : LimitedStream
+    {
+        HRESULT Write(const void* data, ULONG size, ULONG* written) override
+        {
+            mostMemory = std::max(mostMemory, GetAllocatedBytes() - bytes.capacity());
+            return LimitedStream::Write(data, size, written);
+        }
+        size_t mostMemory = 0;
+    };
+    const MediaFolder folder;
+    const auto convert = [&](int seconds) {
+        folder.Make("film.mkv", std::string(TestPicture) + Sound + "-af apad=whole_dur=" + std::to_string(seconds) +
+                                    " -c:v libx264 -c:a flac");
+        const auto stream = Make<WatchedStream>();
+        stream->bytes.reserve(32 << 20);
+        const auto check = [&](const std::string& path) {
+            std::ofstream(path, std::ios::binary) << stream->bytes;
+            const Film film(path);
+            EXPECT_EQ(film.pictures.size(), 40u);
+            ExpectInStep(film);
+            EXPECT_NEAR(static_cast<double>(film.sounds.at(1).samples.size()) / 48000, seconds, 0.1);
+        };
+        RunMpegJobs(folder, {{"film.mkv", "film.mpg", SoundCoding("Lpcm"), check, [&](Conversions& conversions, LONG) {
+                                  conversions
+                                      .Option<IKMTranscoderOptionSetOutputStream>(KMT_OPTION_SETOUTPUTSTREAM, {0})
+                                      ->SetOutputStream(stream);
+                              }}});
+        return stream->mostMemory;
+    };
+    const UnderflowWatch watch;
+    const size_t forShort = convert(30);
+    EXPECT_LT(convert(130), forShort + 8'000'000); // the longer one has 19 MB more
+}
+
 TEST(MpegTargets, GoIntoStreamsThatCannotSeek)
 {
     const MediaFolder folder;
@@ -381,22 +419,14 @@ TEST(MpegTargets, PauseResumeAndCancel)
                                   MpegKind("Vcd")),
                   S_OK);
         conversions.Start();
-        CComPtr<IKMTranscoderProgress> root;
-        ASSERT_EQ(conversions->GetProgress(&root), S_OK);
-        double progress = 0;
-        for (const DWORD begin = GetTickCount(); progress == 0 && GetTickCount() - begin < 60000; Sleep(1))
-            root->GetProgress(&progress);
-        EXPECT_EQ(conversions->Pause(), S_OK);
-        EXPECT_GT(progress, 0);
-        EXPECT_LT(progress, 1);
+        EXPECT_LT(conversions.PauseOnceBegun(), 1);
         Sleep(300);
         EXPECT_EQ(cancels ? conversions.Cancel() : conversions->Resume(), S_OK);
         EXPECT_EQ(conversions.Wait()[0] == "Finished", !cancels);
         ASSERT_EQ(std::filesystem::exists(folder.Path("film.mpg")), !cancels);
         if (cancels)
             continue;
-        EXPECT_EQ(root->GetProgress(&progress), S_OK);
-        EXPECT_EQ(progress, 1);
+        EXPECT_EQ(conversions.GetProgress(), 1);
         EXPECT_EQ(CodedPictures(folder.Path("film.mpg")).bits.size(), 750u);
     }
 }

@@ -3,10 +3,19 @@
 
 #include "TempFolder.h"
 
+#include <malloc.h>
+
 #include <filesystem>
 #include <iterator>
 #include <ostream>
 #include <string>
+
+// Counts without what the sanitizer keeps back for a while.
+extern "C" __attribute__((weak)) size_t __sanitizer_get_current_allocated_bytes();
+inline size_t GetAllocatedBytes()
+{
+    return __sanitizer_get_current_allocated_bytes ? __sanitizer_get_current_allocated_bytes() : mallinfo2().uordblks;
+}
 
 struct ProcessState
 {

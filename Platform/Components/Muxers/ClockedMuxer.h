@@ -38,10 +38,8 @@ protected:
     std::optional<TimedPackets> m_timedPackets;
     FileMuxer m_muxer;
     int m_pictureInput = -1;
-    std::optional<UnbrokenSound> m_sound;
-
-private:
     int m_pictureStream = 0;
     REFERENCE_TIME m_picturesEnd = 0;
+    std::optional<UnbrokenSound> m_sound;
 };
 } // namespace Media

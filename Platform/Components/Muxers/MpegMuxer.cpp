@@ -39,6 +39,8 @@ constexpr LONG Audio_Ac3 = 1, Audio_Lpcm = 2;
 constexpr int BluRayLpcmSamples = 240; // in a packet
 constexpr int BluRayMapPid = 0x100, BluRayPicturesPid = 0x1011, BluRaySoundPid = 0x1100;
 constexpr int BluRayUnitPackets = 32;
+// With sound so far behind the last picture, the library has put all pictures in their places.
+constexpr REFERENCE_TIME LongOverhang = 20'000'000;
 
 bool IsPictures(AVCodecID codec)
 {
@@ -102,15 +104,22 @@ protected:
         const std::lock_guard lock(m_muxerLock);
         if (input == m_pictureInput)
             return WritePicture(std::move(unit));
-        if (m_soundEncoder.IsOpen())
-            return EncodeSound(unit.frame.get(), unit.timeBase);
-        return unit.packet ? m_sound->Put(std::move(unit.packet), unit.timeBase) : E_UNEXPECTED;
+        const REFERENCE_TIME start = unit.Start();
+        const HRESULT hr = m_soundEncoder.IsOpen() ? EncodeSound(unit.frame.get(), unit.timeBase)
+                           : unit.packet           ? m_sound->Put(std::move(unit.packet), unit.timeBase)
+                                                   : E_UNEXPECTED;
+        if (m_havePicturesEnded && start > m_picturesEnd + LongOverhang && !Kind().IsTransport())
+            StopWaitingForPictures();
+        return hr;
     }
     HRESULT OnInputEnd(int input) override
     {
-        if (input == m_pictureInput)
-            return S_OK;
         const std::lock_guard lock(m_muxerLock);
+        if (input == m_pictureInput)
+        {
+            m_havePicturesEnded = true;
+            return S_OK;
+        }
         const HRESULT hr = m_soundEncoder.IsOpen() ? EncodeSound(nullptr, MediaTimeBase) : S_OK;
         m_sound->End();
         return hr;
@@ -119,6 +128,7 @@ protected:
     {
         ClockedMuxer::OnStop();
         m_soundEncoder.Close();
+        m_havePicturesEnded = false;
     }
 
 private:
@@ -196,6 +206,12 @@ private:
                                      .buffer_size = GetMpegBufferBits(*pictures.parameters)};
         memcpy(room, &buffer, sizeof(buffer));
     }
+    // The library writes no pack of a program stream while one of its streams can't fill one, unless that is of
+    // subtitles: it would keep the rest of the sound in memory. The packs themselves go by the stream's id.
+    void StopWaitingForPictures()
+    {
+        m_muxer.Context()->streams[m_pictureStream]->codecpar->codec_type = AVMEDIA_TYPE_SUBTITLE;
+    }
     HRESULT EncodeSound(const AVFrame* frame, AVRational timeBase)
     {
         HRESULT hr = m_soundEncoder.Put(frame, timeBase);
@@ -209,6 +225,7 @@ private:
 
     // A run.
     SoundEncoder m_soundEncoder; // open for PCM
+    bool m_havePicturesEnded = false;
 };
 
 const ClassRegistration registration(ClassEntry{CLSID_KDxMpegEncoder, CreateComponent<MpegMuxer>, L"Mpeg Muxer"});
