@@ -8,6 +8,11 @@
 #include <algorithm>
 #include <regex>
 
+extern "C"
+{
+#include <libavutil/intreadwrite.h>
+}
+
 namespace
 {
 constexpr const wchar_t *Vcd = KMT_PROFILENAME_VCD_REALTIME, *Svcd = KMT_PROFILENAME_SVCD_REALTIME,
@@ -191,9 +196,10 @@ TEST_F(FilmStreams, EveryNamePlaysInStepAsItsProfileSays)
 
 TEST_F(FilmStreams, SourcesOfOtherShapes)
 {
+    std::ofstream(folder.Path("text.srt")) << "1\n00:00:00,600 --> 00:00:01,000\nA word\n";
     const struct
     {
-        const char* arguments;
+        std::string arguments;
         size_t sounds = 1;
     } cases[] = {
         {"-vf fps=15"},
@@ -202,6 +208,7 @@ TEST_F(FilmStreams, SourcesOfOtherShapes)
         {"-an", 0},
         {"-output_ts_offset 100"},
         {"-f lavfi -i anullsrc=d=1.6 -map 0 -map 2 -map 1 -c:a:0 dca -strict -2 -c:a:1 ac3"},
+        {"-i " + folder.Path("text.srt") + " -map 2 -map 0 -map 1 -map 2"},
     };
     for (const auto& test : cases)
     {
@@ -226,17 +233,49 @@ TEST_F(FilmStreams, SourcesOfOtherShapes)
 
 TEST_F(FilmStreams, FieldsStayUnlessTheProfileDeinterlaces)
 {
-    const std::string source = folder.Make(
-        "fields.mkv", "-f lavfi -i testsrc2=s=160x128:r=50:d=0.8,interlace -c:v mpeg2video -flags +ildct+ilme");
-    for (const bool deinterlaces : {false, true})
+    const std::string source = folder.Make("fields.mkv", "-f lavfi -i sine=d=0.6 " + MovingFields("tff"));
+    const struct
     {
-        const RealtimeProfile profile = NewRealtimeProfile(Mpeg2);
-        TypedProfiles::Extension<IKMTranscoderProfileExtensionVideo>(profile, KMT_PROFILEEXTENSION_VIDEO)
-            ->SetDeinterlaceFlag(CComBSTR(L"None"));
-        profile->SetVideoDeinterlace(deinterlaces ? VARIANT_TRUE : VARIANT_FALSE);
+        const wchar_t *name, *flag; // null: that of a new profile
+        VARIANT_BOOL deinterlaces;
+        bool keepsFields;
+    } cases[] = {{Mpeg2, L"None", VARIANT_FALSE, true},
+                 {Mpeg2, L"None", VARIANT_TRUE, false},
+                 {Mpeg2, nullptr, VARIANT_FALSE, false},
+                 {AvcTs, nullptr, VARIANT_FALSE, false},
+                 {Flv, nullptr, VARIANT_FALSE, false}};
+    for (const auto& test : cases)
+    {
+        SCOPED_TRACE(&test - cases);
+        const RealtimeProfile profile = NewRealtimeProfile(test.name);
+        if (test.flag)
+            TypedProfiles::Extension<IKMTranscoderProfileExtensionVideo>(profile, KMT_PROFILEEXTENSION_VIDEO)
+                ->SetDeinterlaceFlag(CComBSTR(test.flag));
+        profile->SetVideoDeinterlace(test.deinterlaces);
         const Film film(Stream(source, profile));
-        ASSERT_EQ(film.pictures.size(), 20u);
-        EXPECT_EQ(film.pictures[5].isInterlaced, !deinterlaces);
+        ASSERT_EQ(film.pictures.size(), 15u);
+        EXPECT_EQ(film.pictures[5].isInterlaced, test.keepsFields);
+        EXPECT_EQ(FindBar(film.pictures[5], 1) - FindBar(film.pictures[5], 0), test.keepsFields ? 4 : 0);
+    }
+}
+
+TEST_F(FilmStreams, VariableBitratesKeepToTheirDiscs)
+{
+    const std::string source = MakeNoise("352x288", 1);
+    for (const auto& [name, tvFormat, peak, discRate] : {std::tuple{Vcd, L"PAL", 1'150'000, 1'411'200},
+                                                         {Svcd, L"PAL", 2'508'000, 2'788'800},
+                                                         {Dvd, L"NTSC", 7'768'224, 10'080'000}})
+    {
+        SCOPED_TRACE(Utf8FromWide(name));
+        const RealtimeProfile profile = MakeProfile(name, tvFormat);
+        profile->SetUseConstantBitrate(VARIANT_FALSE);
+        const std::string path = Stream(source, profile), bytes = RunTool("cat " + path);
+        const auto readRate = [&](size_t at, int shift, uint32_t mask) { // headers count in 400 bit/s
+            return (AV_RB32(bytes.data() + at) >> shift & mask) * 400.0;
+        };
+        EXPECT_NEAR(readRate(bytes.find(std::string("\0\0\1\xB3", 4)) + 8, 14, 0x3FFFF), peak, 400);
+        EXPECT_EQ(name == Vcd ? readRate(8, 1, 0x3FFFFF) : readRate(10, 10, 0x3FFFFF), discRate); // of the first pack
+        EXPECT_NEAR(static_cast<double>(Film(path).pictures.size()), name == Dvd ? 30 : 25, 1);
     }
 }
 

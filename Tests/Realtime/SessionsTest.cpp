@@ -12,7 +12,9 @@
 namespace
 {
 constexpr const wchar_t *Mp3 = KMT_PROFILENAME_MP3_REALTIME, *Wave = KMT_PROFILENAME_PCMWAVE_REALTIME,
-                        *Wma = KMT_PROFILENAME_WMA_REALTIME, *Wmv = KMT_PROFILENAME_WMV_REALTIME;
+                        *Wma = KMT_PROFILENAME_WMA_REALTIME, *Wmv = KMT_PROFILENAME_WMV_REALTIME,
+                        *Mpeg2 = KMT_PROFILENAME_MPEG2_REALTIME, *AvcTs = KMT_PROFILENAME_AVCAAC_TTS_REALTIME,
+                        *Flv = KMT_PROFILENAME_FLV_REALTIME;
 
 struct Sessions : testing::Test
 {
@@ -54,8 +56,9 @@ TEST_F(Sessions, ASlowReaderCostsNothingAndLosesNothing)
         const wchar_t* name;
         int from, end;
         bool fills; // else the graph ends before the first read
-    } cases[] = {
-        {song, Wave, 0, 30, true}, {film, Wmv, 0, 16, true}, {song, Mp3, 27, 30, false}, {song, Wma, 27, 30, false}};
+    } cases[] = {{song, Wave, 0, 30, true},  {film, Wmv, 0, 16, true}, {film, Mpeg2, 0, 16, true},
+                 {film, AvcTs, 0, 16, true}, {film, Flv, 0, 16, true}, {song, Mp3, 27, 30, false},
+                 {song, Wma, 27, 30, false}};
     for (const auto& [source, name, from, end, fills] : cases)
     {
         SCOPED_TRACE(Utf8FromWide(name));
@@ -74,14 +77,16 @@ TEST_F(Sessions, ASlowReaderCostsNothingAndLosesNothing)
         {
             EXPECT_LT(viewer.Position(), end * 1000 - 2000);
         }
-        Scales::ExpectRest(viewer.Save(folder.Path("stream")), from, end, name == Wmv);
+        Scales::ExpectRest(viewer.Save(folder.Path("stream")), from, end, source == film);
     }
 }
 
 TEST_F(Sessions, AReaderThatLeavesInAnyOrderLeavesNothingBehind)
 {
+    const auto song = client.Describe(Scales::MakeSong(folder, 30)),
+               film = client.Describe(Scales::MakeFilm(folder, 12));
     const std::pair<CComPtr<IKMRTTObjectInfo>, const wchar_t*> kinds[] = {
-        {client.Describe(Scales::MakeSong(folder, 30)), Wave}, {client.Describe(Scales::MakeFilm(folder, 12)), Wmv}};
+        {song, Wave}, {film, Wmv}, {film, Mpeg2}, {film, Flv}};
     const OwnTemporaryFiles temporaryFiles;
     for (const auto& [source, name] : kinds)
     {
@@ -92,7 +97,7 @@ TEST_F(Sessions, AReaderThatLeavesInAnyOrderLeavesNothingBehind)
         do
         {
             const bool fills = round++ % 7 == 0; // each of the four is the first to go once
-            if (!fills && name == Wmv)
+            if (!fills && name != Wave)
                 continue;
             SCOPED_TRACE(Utf8FromWide(name) + order);
             Viewer viewer = client.Start(source, Scales::Profile(name));
@@ -121,7 +126,9 @@ TEST_F(Sessions, ManyRunAtOnceBesideAJobAndAStalledOne)
     {
         const wchar_t* name;
         bool isFilm;
-    } kinds[] = {{Mp3, false}, {KMT_PROFILENAME_LCAAC_REALTIME, false}, {Wma, false}, {Wmv, true}};
+    } kinds[] = {
+        {Mp3, false}, {KMT_PROFILENAME_LCAAC_REALTIME, false}, {Wma, false}, {Wmv, true}, {Mpeg2, true}, {AvcTs, true},
+        {Flv, true}};
     std::vector<CComPtr<IKMRTTTranscoderSessionStarterRealtime>> starters;
     for (const auto& [name, isFilm] : kinds)
     {

@@ -32,18 +32,12 @@ LONG GetSoundBitrate(const CProfileWrapper& profileWrapper, IPin* pPin)
 
 MpegBitrates GetBitrates(const CProfileWrapper& profileWrapper, IPin* pVideoPin, LONG soundBitrate)
 {
-    constexpr LONG dvdLimit = 9'800'000, svcdLimit = 2'700'000;
     const LONG average = profileWrapper.GetVideoBitrate();
     const bool isVariable = profileWrapper.IsVideoBitrateVariable();
     LONG peak = isVariable ? profileWrapper.GetMaxBitrate() : average;
     if (isVariable && static_cast<ULONG>(peak) >= UnlimitedMpegBitrate)
         peak = GetUnlimitedPeak(profileWrapper, pVideoPin);
-
-    const KDxStreamTypes kind = profileWrapper.GetKDxStreamType();
-    if (kind == KDX_TYPE_DVD || kind == KDX_TYPE_SVCD)
-        peak = std::min(peak, (kind == KDX_TYPE_DVD ? dvdLimit : svcdLimit) - soundBitrate);
-    if (kind == KDX_TYPE_VCD) // it turns at one speed
-        peak = std::min(peak, average);
+    peak = FitPeakToDisc(profileWrapper, peak, soundBitrate);
     return {std::min(average, peak), peak};
 }
 

@@ -46,8 +46,8 @@ const MpegVideoLevel* FindLevel(const CProfileWrapper& profileWrapper)
 MpegBitrates GetBitrates(const CProfileWrapper& profileWrapper)
 {
     const LONG average = profileWrapper.GetVideoBitrate();
-    return {average,
-            profileWrapper.IsVideoBitrateVariable() ? std::max(average, GetUnlimitedPeak(profileWrapper)) : average};
+    const LONG peak = FitPeakToDisc(profileWrapper, GetUnlimitedPeak(profileWrapper), profileWrapper.GetAudioBitrate());
+    return {average, profileWrapper.IsVideoBitrateVariable() ? std::max(average, peak) : average};
 }
 
 class CKMTEncoderGraphFactoryMpegRealtime : public CKMTEncoderGraphFactoryPresetRealtime

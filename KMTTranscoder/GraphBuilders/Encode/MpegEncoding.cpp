@@ -31,6 +31,22 @@ LONG GetUnlimitedPeak(const CProfileWrapper& profileWrapper, IPin* pVideoPin)
     return static_cast<LONG>(std::min<double>(UnlimitedMpegBitrate, 0.75 * pixels * GetFrameRate(profileWrapper)));
 }
 
+LONG FitPeakToDisc(const CProfileWrapper& profileWrapper, LONG peak, LONG soundBitrate)
+{
+    constexpr LONG dvdLimit = 9'800'000, svcdLimit = 2'700'000;
+    switch (profileWrapper.GetKDxStreamType())
+    {
+    case KDX_TYPE_DVD:
+        return std::min(peak, dvdLimit - soundBitrate);
+    case KDX_TYPE_SVCD:
+        return std::min(peak, svcdLimit - soundBitrate);
+    case KDX_TYPE_VCD: // it turns at one speed
+        return std::min(peak, profileWrapper.GetVideoBitrate());
+    default:
+        return peak;
+    }
+}
+
 // The steps log their failures as those of the build.
 #define BUILD_CALL(...) KM_TRY(KMRuntimeLogger::CheckCall((__VA_ARGS__), L"" #__VA_ARGS__, build))
 

@@ -14,6 +14,8 @@ inline constexpr LONG UnlimitedMpegBitrate = 40'000'000;
 // The peak of a profile that sets no limit: it goes by size and rate. pVideoPin: gives a side that the profile leaves
 // open.
 LONG GetUnlimitedPeak(const CProfileWrapper& profileWrapper, IPin* pVideoPin = nullptr);
+// Lowers a peak to what the profile's kind of disc delivers beside the sound.
+LONG FitPeakToDisc(const CProfileWrapper& profileWrapper, LONG peak, LONG soundBitrate);
 
 // The encoders take YV12: moves the pin behind a converter where it needs one.
 HRESULT EnsureVideoMediaSubType(IGraphBuilder* pGraph, CComPtr<IPin>& pVPin, const KMRuntimeLogger::Location& build);

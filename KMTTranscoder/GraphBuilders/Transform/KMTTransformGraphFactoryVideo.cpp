@@ -37,11 +37,23 @@ LONG ToCode(LONG value, std::initializer_list<LONG> codes)
     return value >= 0 && static_cast<size_t>(value) < codes.size() ? codes.begin()[value] : 0;
 }
 
+// The video processor has one method that interpolates.
+LONG GetDeinterlaceCode(const CProfileWrapper& profileWrapper)
+{
+    constexpr LONG progressiveOrder = 1;
+    KaDeinterlaceMethod method{};
+    const bool wantsProgressive = WantsProgressive(profileWrapper, method);
+    // A realtime stream is marked as progressive also by its profile's extension, and then no player would remove the
+    // combs that "Weave", the method of a new profile, leaves.
+    if (profileWrapper.IsRealtimeProfile() && profileWrapper.GetFieldOrder() == progressiveOrder)
+        return ToCode(method, {4, 2, 4, 4, 4});
+    return wantsProgressive ? ToCode(method, {1, 2, 4, 4, 4}) : 0;
+}
+
 KaVideoProcConfig MakeVideoProcConfig(const CProfileWrapper& profileWrapper, const PictureShape& target)
 {
     KaVideoProcConfig config{};
-    if (KaDeinterlaceMethod method{}; WantsProgressive(profileWrapper, method))
-        config.deinterlace = ToCode(method, {1, 2, 4, 4, 4}); // it has one method that interpolates
+    config.deinterlace = GetDeinterlaceCode(profileWrapper);
     config.resize = ToCode(profileWrapper.GetResizeMethod(), {1, 2, 3, 1, 2, 3, 4});
     config.placement = profileWrapper.GetFramePlacement() == KaPlacement_Stretch;
     config.width = target.width;
