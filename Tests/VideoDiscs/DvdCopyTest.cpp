@@ -1,6 +1,7 @@
 // DVDs copied into smaller folders, judged by a player, lsdvd and the decoder.
 #include "DiscClient.h"
 #include "DvdPlayer.h"
+#include "FieldPictures.h"
 
 #include "Support/MediaGraph.h"
 
@@ -208,6 +209,26 @@ TEST(DvdCopy, TakesOtherKindsOfPictures)
         ASSERT_EQ(RunTool(MAKE_DISCS " " + source.Path().native() + " dvd-of " + vob), "");
         Copy client(source.Path(), Shrunk(source.Path()));
         const Played copy(client.Make(), 1), original(source.Path(), 1);
+        ExpectSameFilm(copy, original, 30);
+        EXPECT_EQ(copy.GetStarts(), std::set{*original.GetStarts().begin()});
+    }
+}
+
+// Broadcasts and recorders code each field as a picture of its own.
+TEST(DvdCopy, TakesFieldPictures)
+{
+    for (const bool isTopFirst : {true, false})
+    {
+        SCOPED_TRACE(isTopFirst);
+        const TempFolder source, work;
+        const std::string stream = Utf8FromWide(work.Write(L"film.m2v", FieldPictures::Make(isTopFirst))),
+                          vob = Utf8FromWide(work / L"film.vob");
+        RunTool("ffmpeg -nostdin -fflags +genpts -i " + stream + " -c copy -f dvd " + vob);
+        ASSERT_EQ(RunTool(MAKE_DISCS " " + source.Path().native() + " dvd-of " + vob), "");
+        Copy client(source.Path(), Shrunk(source.Path()));
+        const Played copy(client.Make(), 1), original(source.Path(), 1);
+        EXPECT_LE(GetSize(client.out.Path()), GetSize(source.Path()) / 2);
+        EXPECT_EQ(Film(copy.file).pictures.size(), 48u);
         ExpectSameFilm(copy, original, 30);
         EXPECT_EQ(copy.GetStarts(), std::set{*original.GetStarts().begin()});
     }

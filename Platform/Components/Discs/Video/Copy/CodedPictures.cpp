@@ -100,6 +100,7 @@ private:
         if (structure != WholeFrame && m_fields++ > 0)
             return;
         picture.isMpeg2 = true;
+        picture.isFieldPair = structure != WholeFrame;
         picture.isTopFirst = structure == WholeFrame ? (flags & TopFirst) != 0 : structure == TopField;
         picture.repeatsField = flags & RepeatsField;
         picture.isProgressive = Get(piece, 8, 1) & Progressive;

@@ -12,7 +12,8 @@ struct CodedPicture
     AVPictureType type = AV_PICTURE_TYPE_NONE;
     int number = 0; // in its group, as shown
     bool isMpeg2 = false, isTopFirst = false, repeatsField = false, isProgressive = true;
-    double quantiser = 1; // the mean of its slices
+    bool isFieldPair = false; // each field is a picture of its own
+    double quantiser = 1;     // the mean of its slices
 
     // Of the first picture of a group; the sequence's header has lost its matrices.
     Buffer headers;

@@ -84,8 +84,7 @@ Recoder::Recoder(const CopySettings& settings) : m_settings(settings)
     const AVCodec* const codec = avcodec_find_decoder(AV_CODEC_ID_MPEG2VIDEO);
     m_decoder = Media::NewCodec(codec);
     m_decoder->flags |= AV_CODEC_FLAG_LOW_DELAY; // each picture comes at once, so in the order of storing
-    m_decoder->err_recognition = AV_EF_EXPLODE;
-    m_decoder->max_pixels = 2 * MostPixels; // it counts padding
+    m_decoder->max_pixels = 2 * MostPixels;      // it counts padding
     m_decoder->thread_count = GetThreadCount(settings);
     Media::Check(avcodec_open2(m_decoder.get(), codec, nullptr));
 }
@@ -102,6 +101,8 @@ std::vector<FramePtr> Recoder::Decode(ByteView stream, const CodedPictures& code
         Media::Check(av_new_packet(packet.get(), static_cast<int>(bytes.size())));
         std::ranges::copy(bytes, packet->data);
         FramePtr frame = Media::NewFrame();
+        // The decoder's count of damaged blocks goes by whole frames: to it every pair of fields is damaged.
+        m_decoder->err_recognition = coded.pictures[i].isFieldPair ? 0 : AV_EF_EXPLODE;
         int code = avcodec_send_packet(m_decoder.get(), packet.get());
         if (code >= 0)
             code = avcodec_receive_frame(m_decoder.get(), frame.get());
