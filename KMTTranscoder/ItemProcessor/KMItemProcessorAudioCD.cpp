@@ -1,7 +1,7 @@
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorAudioCD.h"
 
 #include "KMTTranscoder/GraphBuilders/Source/AudioCdSource.h"
-#include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
+#include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Runtime/KMRuntimeLogger.h"
 
 CKMItemProcessorAudioCD::CKMItemProcessorAudioCD(CTranscoderProgress* pProgress,

@@ -6,8 +6,8 @@
 #include "KMTTranscoder/Helper/WindowsMedia/WriterCallbacks.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
-#include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
 #include "Interfaces/KMTTranscoders.h"
+#include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Runtime/Foundation.h"
 
 #include <KavoEncoder.h>

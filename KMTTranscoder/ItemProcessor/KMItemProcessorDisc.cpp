@@ -1,7 +1,7 @@
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDisc.h"
 
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
-#include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
+#include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Runtime/KMRuntimeLogger.h"
 
 #include <KavoFilters.h>

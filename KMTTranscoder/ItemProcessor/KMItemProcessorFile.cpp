@@ -3,7 +3,7 @@
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
 #include "KMTTranscoder/Options/ItemTree.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
-#include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
+#include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMFUri.h"
 #include "Runtime/ObjectMediaType.h"

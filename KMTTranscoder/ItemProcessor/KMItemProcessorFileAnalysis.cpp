@@ -3,7 +3,7 @@
 #include "Interfaces/KMTTranscoders.h"
 #include "KMTTranscoder/GraphBuilders/Transform/PinDecoder.h"
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorFile.h"
-#include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
+#include "KMTTranscoder/Progress/TranscoderProgress.h"
 
 namespace
 {

@@ -1,7 +1,7 @@
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorTimeline.h"
 
 #include "KMTTranscoder/Helper/Timelines.h"
-#include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
+#include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Runtime/Foundation.h"
 
 #include <KavoFilters.h>

@@ -2,9 +2,9 @@
 // its object is made, so nothing is locked.
 #include "Interfaces/KMTSystem.h"
 #include "KMTTranscoder/Helper/KavoDigital/KDAcceleration.h"
+#include "KMTTranscoder/Helper/SystemInformation.h"
 #include "KMTTranscoder/ObjectMap.h"
 #include "KMTTranscoder/System/Iso639LanguageTable.h"
-#include "KMTTranscoder/System/SystemInformation.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 

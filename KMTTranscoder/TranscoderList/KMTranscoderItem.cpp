@@ -3,9 +3,9 @@
 #include "KMTTranscoder/GraphBuilders/Source/AudioCdSource.h"
 #include "KMTTranscoder/Helper/Timelines.h"
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorFile.h"
+#include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "KMTTranscoder/TranscoderList/KMTranscoderItemConfigurator.h"
 #include "KMTTranscoder/TranscoderList/MediaSeekingLookup.h"
-#include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/Streams.h"
 

@@ -1,9 +1,9 @@
 // One run of the list: its used items become jobs, which are done in order.
 #pragma once
 
+#include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "KMTTranscoder/TranscoderList/KMTranscoderItemConfigurator.h"
 #include "KMTTranscoder/TranscoderManager/TargetFile.h"
-#include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
 #include "Runtime/EventSubscription.h"
 
 #include <functional>

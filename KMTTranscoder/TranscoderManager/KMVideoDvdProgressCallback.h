@@ -2,7 +2,7 @@
 #pragma once
 
 #include "KMTTranscoder/Options/OptionCallbackRegistry.h"
-#include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
+#include "KMTTranscoder/Progress/TranscoderProgress.h"
 
 #include <KavoVideoDiscs.h>
 

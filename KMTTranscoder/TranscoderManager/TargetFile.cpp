@@ -1,7 +1,7 @@
 #include "KMTTranscoder/TranscoderManager/TargetFile.h"
 
+#include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "KMTTranscoder/TranscoderManager/TargetNaming.h"
-#include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
 #include "Runtime/KMFUri.h"
 #include "Runtime/Paths.h"
 

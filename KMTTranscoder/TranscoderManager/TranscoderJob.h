@@ -2,8 +2,8 @@
 #pragma once
 
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDirectShow.h"
+#include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "KMTTranscoder/TranscoderManager/TargetFile.h"
-#include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
 
 #include <functional>
 #include <memory>

@@ -1,4 +1,4 @@
-#include "KMTTranscoder/TranscoderManager/TranscoderProgress.h"
+#include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Tests/Support/RecordingLogger.h"
 
 namespace

@@ -1,8 +1,8 @@
 // The encoder part of WMA and WMV files.
 #include "Helper/FileAccess.h"
 #include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
+#include "KMTTranscoder/GraphBuilders/Encode/WindowsMediaEncoding.h"
 #include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
-#include "KMTTranscoder/Helper/WindowsMedia/WriterGraph.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 

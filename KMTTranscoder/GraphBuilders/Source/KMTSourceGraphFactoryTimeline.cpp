@@ -3,7 +3,6 @@
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
 #include "KMTTranscoder/Helper/Timelines.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
-#include "KMTTranscoder/TranscoderManager/TargetNaming.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMFUri.h"
 #include "Runtime/ObjectMediaType.h"
@@ -285,7 +284,7 @@ HRESULT CKMTSourceGraphFactoryTimeline::AddPassThroughSource(IKaTimeline* pTimel
     if (FAILED(GetOnlyVideoClip(pTimeline, name)))
         return E_FAIL;
     const auto pUri = CKMFUri::Create(name);
-    if (!pUri || (pUri->m_bLocalFile && !FileExists(pUri->m_strLocalPath.c_str())))
+    if (!pUri || (pUri->m_bLocalFile && !PathFileExistsW(pUri->m_strLocalPath.c_str())))
         return E_FAIL;
     CComPtr<IKMRTTObjectInfo> pObjectInfoLocal;
     const std::wstring mediaType = CObjectMediaType::FromUri(name).Serialize();

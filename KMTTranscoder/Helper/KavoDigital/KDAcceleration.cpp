@@ -2,7 +2,7 @@
 
 #include "KMTTranscoder/Helper/KavoDigital/KDParameters.h"
 #include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
-#include "KMTTranscoder/System/SystemInformation.h"
+#include "KMTTranscoder/Helper/SystemInformation.h"
 
 #include <comutils.h>
 

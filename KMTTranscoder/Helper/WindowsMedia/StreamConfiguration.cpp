@@ -1,6 +1,6 @@
 #include "KMTTranscoder/Helper/WindowsMedia/StreamConfiguration.h"
 
-#include "KMTTranscoder/GraphBuilders/WmvDecoderComplexity.h"
+#include "KMTTranscoder/Helper/WindowsMedia/WmvDecoderComplexity.h"
 #include "KMTTranscoder/Helper/WindowsMedia/WriterCallbacks.h"
 
 namespace KMTWindowsMedia

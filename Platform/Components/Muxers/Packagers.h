@@ -8,5 +8,4 @@ namespace Media
 HRESULT CreateWavePackager(IUnknown** out);
 HRESULT CreateAiffPackager(IUnknown** out);
 HRESULT CreateAdtsPackager(IUnknown** out);
-HRESULT CreateLpcmSource(IUnknown** out);
 } // namespace Media

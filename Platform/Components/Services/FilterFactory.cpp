@@ -1,6 +1,7 @@
 // Hands out the filters that have no class id of their own. Two of them the engine brings.
 #include "Components/Muxers/Packagers.h"
 #include "Components/Sources/LiveTv.h"
+#include "Components/Sources/LpcmSource.h"
 
 #include <ClassTable.h>
 #include <KavoFilters.h>

@@ -1,7 +1,8 @@
 // Plain sound from a sequence of samples that the caller brings, or from a raw file: one PCM pin.
+#include "LpcmSource.h"
+
 #include "Media/Component.h"
 #include "Media/Library.h"
-#include "Components/Muxers/Packagers.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "KMTTranscoder/GraphBuilders/WmvDecoderComplexity.h"
+#include "KMTTranscoder/Helper/WindowsMedia/WmvDecoderComplexity.h"
 
 std::wstring GraphBuilders::GetWmvDecoderComplexityProfile(LONG bitrate, LONG framesPerSecond, LONG width, LONG height)
 {

@@ -1,4 +1,4 @@
-#include "KMTTranscoder/System/SystemInformation.h"
+#include "KMTTranscoder/Helper/SystemInformation.h"
 
 #include "Runtime/KMRuntimeLogger.h"
 

@@ -1,4 +1,4 @@
-#include "KMTTranscoder/Helper/WindowsMedia/WriterGraph.h"
+#include "KMTTranscoder/GraphBuilders/Encode/WindowsMediaEncoding.h"
 
 #include "KMTTranscoder/GraphBuilders/SubtitleFilter.h"
 #include "KMTTranscoder/Helper/WindowsMedia/StreamConfiguration.h"
