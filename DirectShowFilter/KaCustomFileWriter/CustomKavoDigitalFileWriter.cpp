@@ -1,7 +1,6 @@
 #include "DirectShowFilter/KaCustomFileWriter/CustomKavoDigitalFileWriter.h"
 
 #include "DirectShowFilter/KaCustomFileWriter/SequentialReader.h"
-#include "Helper/DirectShowHelper.h"
 #include "Runtime/Foundation.h"
 
 #include <KavoServices.h>
@@ -172,10 +171,11 @@ HRESULT CCustomKavoDigitalFileWriterInput::GetUpstreamSeeking(IMediaSeeking** pp
         return E_POINTER;
     if (SUCCEEDED(pPeer.QueryInterface(ppSeeking)))
         return S_OK;
+    PIN_INFO info{};
     CComPtr<IBaseFilter> pFilter;
-    return SUCCEEDED(DirectShowHelper::GetFilter(pPeer, &pFilter)) && SUCCEEDED(pFilter.QueryInterface(ppSeeking))
-               ? S_OK
-               : E_POINTER;
+    if (SUCCEEDED(pPeer->QueryPinInfo(&info)))
+        pFilter.Attach(info.pFilter);
+    return pFilter && SUCCEEDED(pFilter.QueryInterface(ppSeeking)) ? S_OK : E_POINTER;
 }
 
 HRESULT CCustomKavoDigitalFileWriterInput::GetCapabilities(DWORD* capabilities)
