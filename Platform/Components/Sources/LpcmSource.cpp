@@ -1,6 +1,7 @@
 // Plain sound from a sequence of samples that the caller brings, or from a raw file: one PCM pin.
 #include "LpcmSource.h"
 
+#include "LoadedByPath.h"
 #include "Media/Component.h"
 #include "Media/Library.h"
 
@@ -13,8 +14,7 @@ namespace
 constexpr CLSID ClassId = "{0B6F0A52-5E8C-4D8B-9C0A-7D35C3B1E704}"_guid;
 constexpr LONG FramesPerUnit = 4096;
 
-class LpcmSource : public With<CMediaSplitter, IFileSourceFilter, IKavoIStreamFileSource, IKMLpcmSourceSequence,
-                               IKMLpcmSourceFormat, IKMLpcmSourceGracenote>
+class LpcmSource : public With<LoadedByPathOrStream, IKMLpcmSourceSequence, IKMLpcmSourceFormat, IKMLpcmSourceGracenote>
 {
 public:
     LpcmSource(IUnknown* outer) : With(L"Kavo Multiple Audio Source", outer, ClassId, false) {}
@@ -41,26 +41,6 @@ public:
     HRESULT SetBitsPerSample(LONG bits) override { return Change(m_bits, bits); }
     HRESULT SetConfiguration(IUnknown*) override { return E_NOTIMPL; }
 
-    HRESULT Load(LPCOLESTR path, const AM_MEDIA_TYPE* type) override
-    {
-        if (!path)
-            return E_POINTER;
-        return Guarded([&] {
-            CComPtr<IStream> stream;
-            HRESULT hr = OpenFileStream(path, &stream);
-            if (SUCCEEDED(hr))
-                hr = OpenStream(stream, type);
-            if (SUCCEEDED(hr))
-                m_path = path;
-            return hr;
-        });
-    }
-    HRESULT GetCurFile(LPOLESTR* path, AM_MEDIA_TYPE* type) override
-    {
-        if (type)
-            *type = {};
-        return CopyText(m_path, path);
-    }
     HRESULT OpenStream(IStream* stream, const AM_MEDIA_TYPE* type) override
     {
         if (!stream)
@@ -164,7 +144,6 @@ private:
 
     CComPtr<IKMMAAudioSampleSequence> m_sequence; // one of the two
     CComPtr<IByteReader> m_reader;
-    std::wstring m_path;
     CMediaType m_type;
     LONG m_rate = 44100, m_channels = 2, m_bits = 16;
     LONGLONG m_position = 0; // in frames

@@ -1,4 +1,5 @@
 // The source of image files: a film of one second that shows the picture, upright and decoded.
+#include "LoadedByPath.h"
 #include "Media/Component.h"
 #include "Media/PictureChain.h"
 #include "Media/StillPicture.h"
@@ -26,31 +27,11 @@ HRESULT MakeUpright(FramePtr& picture)
     return hr == S_FALSE ? E_FAIL : hr;
 }
 
-class PhotoSource : public With<CMediaSplitter, IFileSourceFilter, IKavoIStreamFileSource, IKavoIStreamFileSourceFlag>
+class PhotoSource : public With<LoadedByPathOrStream, IKavoIStreamFileSourceFlag>
 {
 public:
     PhotoSource(IUnknown* outer, HRESULT*) : With(L"Kavo Photo Source", outer, CLSID_KavoPhotoSource, false) {}
 
-    HRESULT Load(LPCOLESTR path, const AM_MEDIA_TYPE* type) override
-    {
-        if (!path)
-            return E_POINTER;
-        return Guarded([&] {
-            CComPtr<IStream> stream;
-            HRESULT hr = OpenFileStream(path, &stream);
-            if (SUCCEEDED(hr))
-                hr = OpenStream(stream, type);
-            if (SUCCEEDED(hr))
-                m_path = path;
-            return hr;
-        });
-    }
-    HRESULT GetCurFile(LPOLESTR* path, AM_MEDIA_TYPE* type) override
-    {
-        if (type)
-            *type = {};
-        return CopyText(m_path, path);
-    }
     HRESULT OpenStream(IStream* stream, const AM_MEDIA_TYPE*) override
     {
         if (!stream)
@@ -96,7 +77,6 @@ private:
         return AddOutput(L"Video", shown);
     }
 
-    std::wstring m_path;
     FramePtr m_picture; // set before there is a pin
     int64_t m_next = 0;
 };

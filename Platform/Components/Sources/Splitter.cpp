@@ -1,5 +1,6 @@
 // Splitters for files, and the source that opens ASF files by itself: the codec library reads the container, a row says
 // which containers each component takes.
+#include "LoadedByPath.h"
 #include "Media/Component.h"
 #include "Media/MediaFile.h"
 #include "StreamAddresses.h"
@@ -145,37 +146,21 @@ private:
 };
 
 // Reads paths, and the addresses that the provider below gives out for streams.
-class AsfReader : public With<FileSplitter, IFileSourceFilter>
+class AsfReader : public LoadedByPath<FileSplitter>
 {
 public:
-    AsfReader(IUnknown* outer, const SplitterRow& row) : With(outer, row, false) {}
+    AsfReader(IUnknown* outer, const SplitterRow& row) : LoadedByPath(outer, row, false) {}
 
-    HRESULT Load(LPCOLESTR path, const AM_MEDIA_TYPE*) override
+protected:
+    HRESULT OpenPath(LPCOLESTR path, const AM_MEDIA_TYPE*) override
     {
-        if (!path)
-            return E_POINTER;
-        return Guarded([&] {
-            CComPtr<IStream> stream = FindAddressedStream(path);
-            CComPtr<IByteReader> reader;
-            HRESULT hr = stream ? S_OK : OpenFileStream(path, &stream);
-            if (SUCCEEDED(hr))
-                hr = CreateStreamReader(stream, &reader);
-            if (SUCCEEDED(hr))
-                hr = OpenHere(reader);
-            if (SUCCEEDED(hr))
-                m_path = path;
-            return hr;
-        });
+        CComPtr<IStream> stream = FindAddressedStream(path);
+        CComPtr<IByteReader> reader;
+        HRESULT hr = stream ? S_OK : OpenFileStream(path, &stream);
+        if (SUCCEEDED(hr))
+            hr = CreateStreamReader(stream, &reader);
+        return SUCCEEDED(hr) ? OpenHere(reader) : hr;
     }
-    HRESULT GetCurFile(LPOLESTR* path, AM_MEDIA_TYPE* type) override
-    {
-        if (type)
-            *type = {};
-        return CopyText(m_path, path);
-    }
-
-private:
-    std::wstring m_path;
 };
 
 const ClassRegistration splitters(MakeEntries<FileSplitter, SplitterRow>(Splitters));
