@@ -14,36 +14,14 @@ template <class T> CComPtr<CComObjectNoLock<T>> MakeObject()
     return object;
 }
 
-// Hands out items of a list that was copied when the enumerator was made. Policy: the interface (Interface), what is
-// kept (Stored), what is handed out (Item) and how the one becomes the other (HandOut; null: no memory).
-template <class Policy> class CListEnumerator : public CComObjectRootEx<CComMultiThreadModel>, public Policy::Interface
+// Next, Skip and Reset of an enumerator, under the object's lock. Policy: the interface (Interface), what is kept
+// (Stored), what is handed out (Item) and how the one becomes the other (HandOut; null: no memory).
+template <class Policy> class CListCursor : public CComObjectRoot, public Policy::Interface
 {
-    using Interface = typename Policy::Interface;
     using Item = typename Policy::Item;
-    using List = std::vector<typename Policy::Stored>;
 
 public:
-    BEGIN_COM_MAP(CListEnumerator)
-    COM_INTERFACE_ENTRY(Interface)
-    END_COM_MAP()
-
-    static HRESULT Create(std::shared_ptr<const List> items, size_t position, Interface** out)
-    {
-        return Guarded([&] {
-            auto object = MakeObject<CListEnumerator>();
-            object->m_items = std::move(items);
-            object->m_position = position;
-            *out = object.Detach();
-            return S_OK;
-        });
-    }
-    static HRESULT Create(List items, Interface** out)
-    {
-        if (!out)
-            return E_POINTER;
-        *out = nullptr;
-        return Guarded([&] { return Create(std::make_shared<const List>(std::move(items)), 0, out); });
-    }
+    using List = std::vector<typename Policy::Stored>;
 
     HRESULT Next(ULONG count, Item* out, ULONG* fetched) override
     {
@@ -78,19 +56,49 @@ public:
         m_position = 0;
         return S_OK;
     }
+
+protected:
+    std::shared_ptr<const List> m_items; // shared with clones
+    size_t m_position = 0;
+};
+
+// Hands out items of a list that was copied when the enumerator was made.
+template <class Policy> class CListEnumerator : public CListCursor<Policy>
+{
+    using Interface = typename Policy::Interface;
+    using List = typename CListCursor<Policy>::List;
+
+public:
+    BEGIN_COM_MAP(CListEnumerator)
+    COM_INTERFACE_ENTRY(Interface)
+    END_COM_MAP()
+
+    static HRESULT Create(std::shared_ptr<const List> items, size_t position, Interface** out)
+    {
+        return Guarded([&] {
+            auto object = MakeObject<CListEnumerator>();
+            object->m_items = std::move(items);
+            object->m_position = position;
+            *out = object.Detach();
+            return S_OK;
+        });
+    }
+    static HRESULT Create(List items, Interface** out)
+    {
+        if (!out)
+            return E_POINTER;
+        *out = nullptr;
+        return Guarded([&] { return Create(std::make_shared<const List>(std::move(items)), 0, out); });
+    }
+
     HRESULT Clone(Interface** out) override
     {
         if (!out)
             return E_POINTER;
         *out = nullptr;
-        ObjectLock lock(this);
-        return Create(m_items, m_position, out);
+        const CComObjectRoot::ObjectLock lock(this);
+        return Create(this->m_items, this->m_position, out);
     }
-
-private:
-    using ObjectLock = CComObjectRootEx<CComMultiThreadModel>::ObjectLock;
-    std::shared_ptr<const List> m_items;
-    size_t m_position = 0;
 };
 
 // Lists of objects: each is handed out with a reference.

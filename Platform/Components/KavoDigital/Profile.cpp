@@ -9,65 +9,58 @@ namespace Encoder
 {
 namespace
 {
-// What can accelerate a profile: one group with one list, each handed out once.
-class CapabilityList : public CComObjectRoot, public IKDCapabilityList
+// Hands out records one by one, each once. What they point to belongs to the derived class.
+template <class Interface, class Record> class RecordList : public CComObjectRoot, public Interface
 {
 public:
-    BEGIN_COM_MAP(CapabilityList)
-    COM_INTERFACE_ENTRY(IKDCapabilityList)
+    BEGIN_COM_MAP(RecordList)
+    COM_INTERFACE_ENTRY(Interface)
     END_COM_MAP()
 
-    std::vector<std::wstring> names;
-
-    HRESULT Next(ULONG count, KDCapabilityEntry* entry, ULONG* fetched) override
+    HRESULT Next(ULONG count, Record* record, ULONG* fetched) override
     {
         if (fetched)
             *fetched = 0;
-        if (!entry || count != 1)
+        if (!record || count != 1)
             return E_INVALIDARG;
         const ObjectLock lock(this);
-        *entry = {};
-        if (m_next == names.size())
+        *record = {};
+        if (m_next == GetCount())
             return S_FALSE;
-        *entry = {names[m_next++].data(), m_value};
+        *record = GetRecord(m_next++);
         if (fetched)
             *fetched = 1;
         return S_OK;
     }
 
 private:
+    virtual size_t GetCount() const = 0;
+    virtual Record GetRecord(size_t index) = 0;
+
     size_t m_next = 0;
+};
+
+// What can accelerate a profile: one group with one list.
+class CapabilityList : public RecordList<IKDCapabilityList, KDCapabilityEntry>
+{
+public:
+    std::vector<std::wstring> names;
+
+private:
+    size_t GetCount() const override { return names.size(); }
+    KDCapabilityEntry GetRecord(size_t index) override { return {names[index].data(), m_value}; }
+
     wchar_t m_value[2] = L"1";
 };
 
-class CapabilityGroups : public CComObjectRoot, public IKDCapabilityGroups
+class CapabilityGroups : public RecordList<IKDCapabilityGroups, KDCapabilityGroup>
 {
 public:
-    BEGIN_COM_MAP(CapabilityGroups)
-    COM_INTERFACE_ENTRY(IKDCapabilityGroups)
-    END_COM_MAP()
-
     CComPtr<IKDCapabilityList> list;
 
-    HRESULT Next(ULONG count, KDCapabilityGroup* group, ULONG* fetched) override
-    {
-        if (fetched)
-            *fetched = 0;
-        if (!group || count != 1)
-            return E_INVALIDARG;
-        const ObjectLock lock(this);
-        *group = {};
-        if (m_isDone)
-            return S_FALSE;
-        m_isDone = true;
-        group->list = list;
-        if (fetched)
-            *fetched = 1;
-        return S_OK;
-    }
-
 private:
-    bool m_isDone = false;
+    size_t GetCount() const override { return 1; }
+    KDCapabilityGroup GetRecord(size_t) override { return {.list = list}; }
 };
 } // namespace
 

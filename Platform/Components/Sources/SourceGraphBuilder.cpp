@@ -1,8 +1,9 @@
 // Decoding on request: finds and connects a decoder for each pin, and a list of pins that grows.
+#include "DirectShow/DeviceEnumerator.h"
+#include "DirectShow/Objects.h"
 #include "Media/Library.h"
 
 #include <ClassTable.h>
-#include <DirectShow/DeviceEnumerator.h>
 
 #include <algorithm>
 
@@ -10,7 +11,7 @@ namespace Media
 {
 namespace
 {
-class PinList : public CComObjectRoot, public IChangeableEnumPins
+class PinList : public CListCursor<ObjectListPolicy<IChangeableEnumPins, IPin>>
 {
 public:
     BEGIN_COM_MAP(PinList)
@@ -18,49 +19,19 @@ public:
     COM_INTERFACE_ENTRY(IEnumPins)
     END_COM_MAP()
 
-    HRESULT Next(ULONG count, IPin** out, ULONG* fetched) override
-    {
-        if (fetched)
-            *fetched = 0;
-        if (!out || (!fetched && count > 1))
-            return E_POINTER;
-        const ObjectLock lock(this);
-        ULONG given = 0;
-        for (; given < count && m_position < m_pins.size(); ++given)
-            m_pins[m_position++].CopyTo(&out[given]);
-        if (fetched)
-            *fetched = given;
-        std::fill(out + given, out + count, nullptr);
-        return given == count ? S_OK : S_FALSE;
-    }
-    HRESULT Skip(ULONG count) override
-    {
-        const ObjectLock lock(this);
-        const size_t left = m_pins.size() - m_position;
-        m_position += std::min<size_t>(left, count);
-        return count <= left ? S_OK : S_FALSE;
-    }
-    HRESULT Reset() override
-    {
-        const ObjectLock lock(this);
-        m_position = 0;
-        return S_OK;
-    }
+    PinList() { m_items = std::make_shared<const List>(); }
+
     HRESULT Clone(IEnumPins** out) override
     {
         if (!out)
             return E_POINTER;
         *out = nullptr;
         return Guarded([&] {
-            CComObjectNoLock<PinList>* copy = nullptr;
-            const HRESULT hr = CComObjectNoLock<PinList>::Construct(&copy);
-            if (FAILED(hr))
-                return hr;
-            CComPtr<IEnumPins> owner(copy);
+            auto copy = MakeObject<PinList>();
             const ObjectLock lock(this);
-            copy->m_pins = m_pins;
+            copy->m_items = m_items;
             copy->m_position = m_position;
-            *out = owner.Detach();
+            *out = copy.Detach();
             return S_OK;
         });
     }
@@ -70,14 +41,12 @@ public:
             return E_POINTER;
         return Guarded([&] {
             const ObjectLock lock(this);
-            m_pins.emplace_back(pin);
+            List pins = *m_items;
+            pins.emplace_back(pin);
+            m_items = std::make_shared<const List>(std::move(pins));
             return S_OK;
         });
     }
-
-private:
-    std::vector<CComPtr<IPin>> m_pins;
-    size_t m_position = 0;
 };
 
 // In the order in which they are tried.
