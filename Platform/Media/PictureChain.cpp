@@ -265,6 +265,17 @@ PictureColors GetColorsAtNewSize(const PictureFormat& source, int width, int hei
     return isMistaken ? usual : source.colors;
 }
 
+double GetShapeDistance(const PictureFormat& format, AVRational aspect)
+{
+    const double shown = av_q2d(format.pixelAspect) * format.width / format.height;
+    return std::abs(std::log(av_q2d(aspect) / shown));
+}
+
+bool IsSameShape(const PictureFormat& format, AVRational aspect)
+{
+    return GetShapeDistance(format, aspect) < 0.03;
+}
+
 PictureColors GetUsualColors(int width, int height)
 {
     if (width > 1024 || height > 576)

@@ -39,6 +39,10 @@ PictureFormat GetPictureFormat(const MediaStream& stream);
 void CopyColors(const AVCodecParameters& from, AVCodecParameters& to);
 // Rounded rates stand for 24000/1001 and its like.
 AVRational GetFrameRate(int64_t pictures, int64_t seconds);
+// How far a display aspect is from that of the pictures, wider or narrower alike; 0: not at all.
+double GetShapeDistance(const PictureFormat& format, AVRational aspect);
+// The pixel aspects of television are 2 % off the picture's: that is the same shape.
+bool IsSameShape(const PictureFormat& format, AVRational aspect);
 // What players take for granted where a picture of this size doesn't tell.
 PictureColors GetUsualColors(int width, int height);
 // Players go by the size where nobody tells the colours, so a new size must not change what they take for granted.

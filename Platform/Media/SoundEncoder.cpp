@@ -109,6 +109,19 @@ void SetRate(AVCodecContext& context, const SoundEncoderSettings& settings, cons
 }
 } // namespace
 
+AVCodecID GetPcmCodec(int bits, bool isBigEndian)
+{
+    if (isBigEndian)
+        return bits <= 8    ? AV_CODEC_ID_PCM_S8
+               : bits <= 16 ? AV_CODEC_ID_PCM_S16BE
+               : bits <= 24 ? AV_CODEC_ID_PCM_S24BE
+                            : AV_CODEC_ID_PCM_S32BE;
+    return bits <= 8    ? AV_CODEC_ID_PCM_U8
+           : bits <= 16 ? AV_CODEC_ID_PCM_S16LE
+           : bits <= 24 ? AV_CODEC_ID_PCM_S24LE
+                        : AV_CODEC_ID_PCM_S32LE;
+}
+
 void SoundEncoder::Close()
 {
     m_codec.reset();

@@ -19,6 +19,9 @@ struct SoundEncoderSettings
     bool operator==(const SoundEncoderSettings&) const = default;
 };
 
+// The smallest that holds the bits.
+AVCodecID GetPcmCodec(int bits, bool isBigEndian = false);
+
 // Put a frame, then take packets until there is none. One thread at a time.
 class SoundEncoder
 {

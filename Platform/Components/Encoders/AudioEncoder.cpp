@@ -42,19 +42,6 @@ constexpr int CommonMp3Rates[] = {11025, 22050, 44100};
 constexpr int FlacLevels[] = {0, 3, 5, 8, 12};
 constexpr double FastestMp3Level = 9, UsualMp3Level = 3; // the encoder's effort, for the qualities 0 and 1
 
-AVCodecID GetPcmCodec(int bits, bool isBigEndian)
-{
-    if (isBigEndian)
-        return bits <= 8    ? AV_CODEC_ID_PCM_S8
-               : bits <= 16 ? AV_CODEC_ID_PCM_S16BE
-               : bits <= 24 ? AV_CODEC_ID_PCM_S24BE
-                            : AV_CODEC_ID_PCM_S32BE;
-    return bits <= 8    ? AV_CODEC_ID_PCM_U8
-           : bits <= 16 ? AV_CODEC_ID_PCM_S16LE
-           : bits <= 24 ? AV_CODEC_ID_PCM_S24LE
-                        : AV_CODEC_ID_PCM_S32LE;
-}
-
 // Whether what leaves a pin ends in something that can seek. In anything else a reader may be waiting for each byte.
 bool LeadsToFile(IPin* output)
 {

@@ -54,8 +54,7 @@ void ChooseShape(const Params& params, const PictureFormat& source, PictureSteps
     };
     steps.width = side(params.width, source.width);
     steps.height = side(params.height, source.height);
-    const double shown = av_q2d(source.pixelAspect) * source.width / source.height;
-    const auto distance = [&](AVRational aspect) { return std::abs(std::log(av_q2d(aspect) / shown)); };
+    const auto distance = [&](AVRational aspect) { return GetShapeDistance(source, aspect); };
     const AVRational normal{4, 3}, wide{16, 9}, squarePixels{steps.width, steps.height};
     const AVRational aspect = params.aspect == Aspect_Normal ? normal
                               : params.aspect == Aspect_Wide
@@ -63,8 +62,7 @@ void ChooseShape(const Params& params, const PictureFormat& source, PictureSteps
                                   : std::ranges::min({normal, wide, squarePixels}, {}, distance);
     steps.aspectX = aspect.num;
     steps.aspectY = aspect.den;
-    // The pixel aspects of television are 2 % off the picture's: that is the same shape.
-    steps.placement = distance(aspect) < 0.03 ? KaPlacement_Stretch : KaPlacement_Letterbox;
+    steps.placement = IsSameShape(source, aspect) ? KaPlacement_Stretch : KaPlacement_Letterbox;
 }
 
 // All that follows from a record and a source.

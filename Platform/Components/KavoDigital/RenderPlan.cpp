@@ -47,14 +47,6 @@ constexpr struct
 };
 constexpr int ChannelsByCode[] = {2, 1, 2, 4, 6, 8};
 
-AVCodecID GetPcmCodec(int bits)
-{
-    return bits <= 8    ? AV_CODEC_ID_PCM_U8
-           : bits <= 16 ? AV_CODEC_ID_PCM_S16LE
-           : bits <= 24 ? AV_CODEC_ID_PCM_S24LE
-                        : AV_CODEC_ID_PCM_S32LE;
-}
-
 // ------------------------------------------------------------------------------------------------------- containers
 constexpr struct
 {
@@ -398,7 +390,7 @@ SoundPlan RenderPlan::PlanSound(LONG stream, const Media::SoundFormat& source, i
     plan.encoder.bits = bits > 0 ? bits : sourceBits;
 
     const auto* const row = std::ranges::find_if(SoundCodecs, [&](const auto& known) { return known.name == name; });
-    plan.encoder.codec = row != std::end(SoundCodecs) ? row->codec : GetPcmCodec(plan.encoder.bits);
+    plan.encoder.codec = row != std::end(SoundCodecs) ? row->codec : Media::GetPcmCodec(plan.encoder.bits);
     plan.encoder.bitrate = std::max(0, group.Number("audio.bitrate"));
     plan.encoder.mix = {group.Number("soundproc.ampfactor", 100) / 100.0,
                         group.Number("soundproc.upmixmode", KaMix_None),

@@ -221,8 +221,7 @@ protected:
                       int64_t(m_config.pixelAspectY) * (m_config.height ? m_config.height : source.height), INT_MAX);
             steps.aspectX = x;
             steps.aspectY = y;
-            // The pixel aspects of television are 2 % off the picture's: that is the same shape.
-            if (std::abs(std::log(av_q2d(source.pixelAspect) * source.width / source.height * y / x)) < 0.03)
+            if (IsSameShape(source, {x, y}))
                 steps.placement = KaPlacement_Stretch;
         }
         SetRate(steps, m_config.frameRateMethod, m_config.timeBase, m_config.frameDuration);
