@@ -1,11 +1,12 @@
 // The encoder part of MP4 files and their family. One filter scales, encodes, multiplexes and writes; what it is to do
 // stands in an encoder profile, which is filled here.
 #include "KMTTranscoder/GraphBuilders/GraphFactories.h"
-#include "KMTTranscoder/Helper/PixelAspect.h"
+#include "KMTTranscoder/GraphBuilders/Transform/PictureTarget.h"
 #include "KMTTranscoder/Helper/KavoDigital/KDAcceleration.h"
 #include "KMTTranscoder/Helper/KavoDigital/KDApplyProfile.h"
 #include "KMTTranscoder/Helper/KavoDigital/KDParameters.h"
 #include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
+#include "KMTTranscoder/Helper/PixelAspect.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMCFPropertyAccessor.h"
@@ -153,12 +154,10 @@ HRESULT CKMTEncoderGraphFactoryKavoDigital::CreateEncoderGraph(IKMTranscoderOpti
         KM_CHECK_CALL(DirectShowHelper::GetVideoDimension(pVideoPin, lVideoWidth, lVideoHeight));
         if (lCropRight < 0 || lCropBottom < 0)
             return E_INVALIDARG; // edges outside the picture
-        lCropRight = lVideoWidth - lCropRight;
-        lCropBottom = lVideoHeight - lCropBottom;
-        // Full HD comes with eight lines of padding, which would be stretched with the picture.
-        if (lVideoHeight == 1088 && profileWrapper.GetFramePlacement() == KaPlacement_Stretch &&
-            lCropBottom - 8 > lCropTop)
-            lCropBottom -= 8;
+        const RECT edges = GraphBuilders::GetCropRectangle({lCropTop, lCropLeft, lCropBottom, lCropRight}, lVideoWidth,
+                                                           lVideoHeight, profileWrapper.GetFramePlacement());
+        lCropRight = edges.right;
+        lCropBottom = edges.bottom;
         KM_CHECK_CALL(
             KDHelper::SetCroppingRectangle(profileWrapper, pKDProfile, lCropTop, lCropLeft, lCropRight, lCropBottom));
         return S_OK;

@@ -16,6 +16,10 @@ bool IsVC1AdvancedProfileAvailable();
 // Adds the Encoding values of the installed video codecs.
 void GetInstalledVideoCodecs(std::set<std::wstring>& names);
 
+// A setting that shapes the formats which a codec lists. NS_E_INVALID_CODEC_SETTING: the codec doesn't have it.
+HRESULT SetEnumeration(IWMCodecInfo3* pWMCodecInfo, REFGUID type, DWORD codec, const wchar_t* name,
+                       WMT_ATTR_DATATYPE dataType, DWORD value);
+
 // The ASF writer at the end of a graph. SetFileSink replaces all its sinks by one file.
 bool IsAsfWriter(IBaseFilter* pFilter);
 HRESULT RemoveAllSinks(IBaseFilter* pWriter);

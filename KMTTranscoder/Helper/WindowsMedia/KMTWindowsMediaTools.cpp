@@ -77,6 +77,13 @@ bool IsVC1AdvancedProfileAvailable()
     return GetRuntimeState().hasVC1;
 }
 
+HRESULT SetEnumeration(IWMCodecInfo3* pWMCodecInfo, REFGUID type, DWORD codec, const wchar_t* name,
+                       WMT_ATTR_DATATYPE dataType, DWORD value)
+{
+    return pWMCodecInfo->SetCodecEnumerationSetting(type, codec, name, dataType, reinterpret_cast<const BYTE*>(&value),
+                                                    sizeof value);
+}
+
 bool IsAsfWriter(IBaseFilter* pFilter)
 {
     return CComQIPtr<IConfigAsfWriter>(pFilter).p != nullptr;

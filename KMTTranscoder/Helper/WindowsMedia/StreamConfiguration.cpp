@@ -13,14 +13,6 @@ constexpr auto& KMT_ENCODING_VIDEO_WVC1 = KMTVideoEncoding::Wmv9AdvancedProfile;
 constexpr auto& KMT_ENCODING_VIDEO_WMV3 = KMTVideoEncoding::Wmv9MainProfile;
 constexpr double UnitsPerSecond = 10'000'000;
 
-// False: the codec doesn't have the setting.
-bool SetEnumeration(IWMCodecInfo3* pWMCodecInfo, REFGUID type, DWORD codec, const wchar_t* name,
-                    WMT_ATTR_DATATYPE dataType, DWORD value)
-{
-    return pWMCodecInfo->SetCodecEnumerationSetting(type, codec, name, dataType, reinterpret_cast<const BYTE*>(&value),
-                                                    sizeof value) != NS_E_INVALID_CODEC_SETTING;
-}
-
 LONGLONG GetKeyFrameSpacing(LONG bitrate)
 {
     return bitrate < 300'000     ? 80'000'000
@@ -96,8 +88,9 @@ bool IsVariable(WmEncodingBitrateMode mode)
 
 bool SelectFormats(IWMCodecInfo3* pWMCodecInfo, REFGUID type, DWORD codec, BOOL bVBR, DWORD passes)
 {
-    const bool hasVbr = SetEnumeration(pWMCodecInfo, type, codec, g_wszVBREnabled, WMT_TYPE_BOOL, bVBR != FALSE);
-    return SetEnumeration(pWMCodecInfo, type, codec, g_wszNumPasses, WMT_TYPE_DWORD, passes) && hasVbr;
+    const HRESULT hrVbr = SetEnumeration(pWMCodecInfo, type, codec, g_wszVBREnabled, WMT_TYPE_BOOL, bVBR != FALSE);
+    const HRESULT hrPasses = SetEnumeration(pWMCodecInfo, type, codec, g_wszNumPasses, WMT_TYPE_DWORD, passes);
+    return hrVbr != NS_E_INVALID_CODEC_SETTING && hrPasses != NS_E_INVALID_CODEC_SETTING;
 }
 
 HRESULT ReadCodecName(IWMCodecInfo3* pWMCodecInfo, REFGUID type, DWORD codec, std::wstring& name)
@@ -251,7 +244,8 @@ HRESULT ConfigAudio(CProfileWrapper& profileWrapper, IWMCodecInfo3* pWMCodecInfo
         return E_UNEXPECTED;
     }
     const DWORD codec = audioCodecFormatInfo.dwCodecIndex;
-    if (vbr && !SetEnumeration(pWMCodecInfo, WMMEDIATYPE_Audio, codec, g_wszVBREnabled, WMT_TYPE_BOOL, TRUE))
+    if (vbr && SetEnumeration(pWMCodecInfo, WMMEDIATYPE_Audio, codec, g_wszVBREnabled, WMT_TYPE_BOOL, TRUE) ==
+                   NS_E_INVALID_CODEC_SETTING)
         return NS_E_INVALID_CODEC_SETTING;
     SetEnumeration(pWMCodecInfo, WMMEDIATYPE_Audio, codec, g_wszNumPasses, WMT_TYPE_DWORD, passes);
 

@@ -48,13 +48,6 @@ HRESULT AddFormats(IWMCodecInfo3* pWMCodecInfo, DWORD codec, bool vbr, DWORD pas
     return S_OK;
 }
 
-HRESULT SetEnumeration(IWMCodecInfo3* pWMCodecInfo, DWORD codec, const wchar_t* name, WMT_ATTR_DATATYPE type,
-                       DWORD value)
-{
-    return pWMCodecInfo->SetCodecEnumerationSetting(WMMEDIATYPE_Audio, codec, name, type,
-                                                    reinterpret_cast<const BYTE*>(&value), sizeof value);
-}
-
 // The first failure ends the list; what was found stays.
 HRESULT ReadFormats(FormatList& formats)
 {
@@ -75,10 +68,11 @@ HRESULT ReadFormats(FormatList& formats)
         {
             if (vbr && !isVbrSupported)
                 continue;
-            SetEnumeration(pWMCodecInfo, codec, g_wszVBREnabled, WMT_TYPE_BOOL, vbr);
+            SetEnumeration(pWMCodecInfo, WMMEDIATYPE_Audio, codec, g_wszVBREnabled, WMT_TYPE_BOOL, vbr);
             for (const DWORD passes : {1u, 2u})
             {
-                const HRESULT hr = SetEnumeration(pWMCodecInfo, codec, g_wszNumPasses, WMT_TYPE_DWORD, passes);
+                const HRESULT hr =
+                    SetEnumeration(pWMCodecInfo, WMMEDIATYPE_Audio, codec, g_wszNumPasses, WMT_TYPE_DWORD, passes);
                 if (SUCCEEDED(hr) || passes == 1)
                     KM_TRY(AddFormats(pWMCodecInfo, codec, vbr, passes, formats));
             }
