@@ -3,6 +3,7 @@
 #include "KMTTranscoder/Helper/EditingEngineErrorCallback.h"
 #include "KMTTranscoder/Helper/Timelines.h"
 #include "KMTTranscoder/TranscoderList/KMTranscoderItem.h"
+#include "KMTTranscoder/TranscoderManager/TargetFile.h"
 #include "KMTTranscoder/TranscoderManager/TargetNaming.h"
 #include "Runtime/Foundation.h"
 
@@ -13,17 +14,6 @@ namespace
 {
 constexpr int RetriesByOption = 3;
 
-std::wstring GetTrackName(CKMTranscoderItemConfigurator& item)
-{
-    std::wstring name = FormatString(L"Track %02d", item.GetTrackNumber());
-    CComBSTR title, artist;
-    if (SUCCEEDED(item.m_MetaData.GetMetaDataValue(KMT_METADATA_TITLE, &title)) && title.Length())
-        name += L" - " + title.Text();
-    if (SUCCEEDED(item.m_MetaData.GetMetaDataValue(KMT_METADATA_ARTIST, &artist)) && artist.Length())
-        name += L" (" + artist.Text() + L")";
-    return name;
-}
-
 MediaKind GetTargetKind(CKMTranscoderItemConfigurator* pItem)
 {
     CComPtr<IKMTranscoderOptionAudioOnly> pOption;
@@ -31,13 +21,6 @@ MediaKind GetTargetKind(CKMTranscoderItemConfigurator* pItem)
     if (SUCCEEDED(GetOptionById(pItem, KMT_OPTION_AUDIO_ONLY, &pOption)))
         pOption->GetAudioOnly(&audioOnly);
     return pItem->IsVideo() && !audioOnly ? MediaKind::Video : MediaKind::Audio;
-}
-
-// For a job that failed without telling why.
-KMT_Error GuessErrorCode(const std::wstring& strTargetFilePath)
-{
-    return strTargetFilePath.empty() || HasEnoughDiskSpace(strTargetFilePath.c_str()) ? KMT_Error_CannotUseSource
-                                                                                      : KMT_Error_NotEnoughSpace;
 }
 
 bool WasStopped(CTranscoderProgress* pProgress)
@@ -108,7 +91,8 @@ void CListWorker::ProtectSources()
 HRESULT CListWorker::GetItemTargetFilePath(CKMTranscoderItemConfigurator* pItemConfigurator, std::wstring& strPath)
 {
     const std::wstring name =
-        pItemConfigurator->IsAudioCD() ? GetTrackName(*pItemConfigurator)
+        pItemConfigurator->IsAudioCD() ? GetDefaultTrackName(pItemConfigurator->GetTrackNumber(),
+                                                             pItemConfigurator->m_MetaData, TrackNameForm::Short)
         : pItemConfigurator->GetTimeline()
             ? FormatString(L"Timeline %d", pItemConfigurator->GetTrackNumber())
             : GetFileTitle(m_existingTargets.ProtectSource(pItemConfigurator->GetSourceUri()).c_str());

@@ -3,32 +3,13 @@
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorAudioCD.h"
 #include "KMTTranscoder/Options/ProfileOptions.h"
 #include "KMTTranscoder/TranscoderManager/KMTranscoderBase.h"
+#include "KMTTranscoder/TranscoderManager/TargetNaming.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderKinds.h"
 
 using KMRuntimeLogger::CheckCall;
 
 namespace
 {
-// What follows the number in a track's name, where the track has it.
-constexpr struct
-{
-    const wchar_t *key, *format;
-} NameParts[] = {
-    {KMT_METADATA_TITLE, L" - %s"},
-    {KMT_METADATA_ARTIST, L" (%s)"},
-    {KMT_METADATA_COMPOSER, L" - %s"},
-    {KMT_METADATA_GENRE, L" - %s"},
-};
-
-std::wstring GetDefaultName(CKMItemConfiguratorAudioCD& item, LONG index)
-{
-    std::wstring name = KMRuntimeLogger::FormatString(L"Track %02d", index + 1);
-    for (const auto& part : NameParts)
-        if (CComBSTR text; SUCCEEDED(item.m_MetaData.GetMetaDataValue(part.key, &text)) && text.Length())
-            name += KMRuntimeLogger::FormatString(part.format, text);
-    return name;
-}
-
 class CTranscoderJobAudioCD : public CTranscoderGraphJob
 {
 public:
@@ -164,7 +145,8 @@ HRESULT CKMTranscoderAudioCD::FindItemsToTranscode()
     return ForEachUsedItem<CKMItemConfiguratorAudioCD>(
         m_pRootItem, [&](CKMItemConfiguratorAudioCD& item, LONG index, CTranscoderProgress* pProgress) {
             std::wstring target;
-            KM_TRY(GetItemTargetFilePath(&item, GetDefaultName(item, index), MediaKind::Audio, target));
+            KM_TRY(GetItemTargetFilePath(&item, GetDefaultTrackName(index + 1, item.m_MetaData, TrackNameForm::Long),
+                                         MediaKind::Audio, target));
             m_jobs.push_back(std::make_unique<CTranscoderJobAudioCD>(pProgress, &item, m_pCdRipDiscAccess, target,
                                                                      pExistingTargets));
             return S_OK;

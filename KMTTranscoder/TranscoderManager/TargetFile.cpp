@@ -72,6 +72,12 @@ HRESULT GetTargetFilePath(IKMTranscoderItemConfigurator* pItem, const std::wstri
     return strPath.empty() ? E_FAIL : S_OK;
 }
 
+KMT_Error GuessErrorCode(const std::wstring& strTargetFilePath)
+{
+    return strTargetFilePath.empty() || HasEnoughDiskSpace(strTargetFilePath.c_str()) ? KMT_Error_CannotUseSource
+                                                                                      : KMT_Error_NotEnoughSpace;
+}
+
 HRESULT CTargetFile::Prepare()
 {
     if (m_strPath.empty())

@@ -17,6 +17,9 @@ HRESULT GetTargetFilePath(IKMTranscoderItemConfigurator* pItem, const std::wstri
                           const std::wstring& strDefaultName,
                           const std::function<HRESULT(std::wstring& strName)>& addExtension, std::wstring& strPath);
 
+// For a job that failed without telling why: a full disk, or else its source. An empty path: it writes no file.
+KMT_Error GuessErrorCode(const std::wstring& strTargetFilePath);
+
 // A new file is written in place. Where one exists, the job writes beside it, and the new file takes its place once the
 // job has finished: until then the earlier file is as it was.
 class CTargetFile

@@ -1,5 +1,7 @@
 #include "KMTTranscoder/TranscoderManager/TargetNaming.h"
 
+#include "Interfaces/KMTItems.h"
+#include "KMTTranscoder/Helper/Metadata/MetaDataMap.h"
 #include "Runtime/KMRuntimeLogger.h"
 #include "Runtime/Paths.h"
 
@@ -83,6 +85,23 @@ size_t LastDot(std::wstring_view path)
     return std::min(path.rfind(L'.'), path.size());
 }
 } // namespace
+
+std::wstring GetDefaultTrackName(LONG number, CMetaDataMap& metaData, TrackNameForm form)
+{
+    std::wstring name = KMRuntimeLogger::FormatString(L"Track %02d", number);
+    const auto append = [&](const wchar_t* key, const wchar_t* format) {
+        if (CComBSTR text; SUCCEEDED(metaData.GetMetaDataValue(key, &text)) && text.Length())
+            name += KMRuntimeLogger::FormatString(format, text);
+    };
+    append(KMT_METADATA_TITLE, L" - %s");
+    append(KMT_METADATA_ARTIST, L" (%s)");
+    if (form == TrackNameForm::Long)
+    {
+        append(KMT_METADATA_COMPOSER, L" - %s");
+        append(KMT_METADATA_GENRE, L" - %s");
+    }
+    return name;
+}
 
 void AppendPathSeparator(std::wstring& path)
 {

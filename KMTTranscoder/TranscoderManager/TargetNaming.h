@@ -11,6 +11,14 @@ enum class MediaKind
     Audio = 2,
 };
 
+class CMetaDataMap;
+enum class TrackNameForm
+{
+    Short, // "Track 01 - Title (Artist)", as far as the track has them
+    Long,  // and " - Composer - Genre"
+};
+std::wstring GetDefaultTrackName(LONG number, CMetaDataMap& metaData, TrackNameForm form);
+
 void AppendPathSeparator(std::wstring& path);
 // Appends the extension unless the name ends with it, in whatever case.
 std::wstring EnsureExtension(const wchar_t* name, const wchar_t* extension);

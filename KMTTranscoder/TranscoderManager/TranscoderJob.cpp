@@ -45,8 +45,7 @@ HRESULT CTranscoderGraphJob::OnTranscode(IKMTranscoderController* pTranscoderCon
     const HRESULT hr = Guarded([&] { return RunGraph(pTranscoderController); });
     if (FAILED(hr))
     {
-        pProgress->SetErrorCode(HasEnoughDiskSpace(m_target.GetWritePath().c_str()) ? KMT_Error_CannotUseSource
-                                                                                    : KMT_Error_NotEnoughSpace);
+        pProgress->SetErrorCode(GuessErrorCode(m_target.GetWritePath()));
         pProgress->SetJobState(TranscoderJobState_Failed);
     }
     else
