@@ -1,5 +1,6 @@
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDirectShow.h"
 
+#include "Helper/GraphEvents.h"
 #include "KMTTranscoder/Helper/KavoDigital/KDAcceleration.h"
 #include "KMTTranscoder/Helper/Metadata/MetadataHelper.h"
 #include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
@@ -474,14 +475,10 @@ HRESULT CKMItemProcessorDirectShow::WaitForGraphStop(IKMTranscoderController* co
     };
     const auto handleEvents = [&] {
         HRESULT hr = S_OK;
-        LONG code = 0;
-        LONG_PTR parameter1 = 0, parameter2 = 0;
-        while (SUCCEEDED(events->GetEvent(&code, &parameter1, &parameter2, 0)))
-        {
+        DirectShowHelper::TakeGraphEvents(events, [&](LONG code, LONG_PTR parameter1, LONG_PTR parameter2) {
             const HRESULT hrEvent = handleEvent(code, parameter1, parameter2);
             hr = FAILED(hr) ? hr : hrEvent; // the first failure stays
-            events->FreeEventParams(code, parameter1, parameter2);
-        }
+        });
         return hr;
     };
     const auto pause = [&]() -> HRESULT {

@@ -1,5 +1,6 @@
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorFileAnalysis.h"
 
+#include "Helper/GraphEvents.h"
 #include "Interfaces/KMTTranscoders.h"
 #include "KMTTranscoder/GraphBuilders/Transform/PinDecoder.h"
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorFile.h"
@@ -102,11 +103,7 @@ HRESULT CKMItemProcessorFileAnalysis::WaitForGraphStop(IKMTranscoderController* 
 HRESULT CKMItemProcessorFileAnalysis::RunFromStart()
 {
     // What the last run has still told would end this one.
-    const CComQIPtr<IMediaEvent> pEvents(m_pGraphBuilder);
-    LONG code = 0;
-    LONG_PTR parameter1 = 0, parameter2 = 0;
-    while (SUCCEEDED(pEvents->GetEvent(&code, &parameter1, &parameter2, 0)))
-        pEvents->FreeEventParams(code, parameter1, parameter2);
+    DirectShowHelper::TakeGraphEvents(CComQIPtr<IMediaEvent>(m_pGraphBuilder), [](LONG, LONG_PTR, LONG_PTR) {});
     return RunFrom(0);
 }
 

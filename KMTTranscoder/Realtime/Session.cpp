@@ -1,6 +1,7 @@
 // A session's life: its graph is built, run, read and destroyed.
 #include "KMTTranscoder/Realtime/Session.h"
 
+#include "Helper/GraphEvents.h"
 #include "KMTTranscoder/GraphBuilders/KMTTranscoderDirectShowGraphFactoryRegistry.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "KMTTranscoder/Realtime/SourcePins.h"
@@ -296,17 +297,13 @@ LONG CKMTTranscoderDirectShowDefaultSession::HandleEventsUntilStopped()
 void CKMTTranscoderDirectShowDefaultSession::HandleEvents()
 {
     const CComQIPtr<IMediaEventEx> pEvents(m_pGraph);
-    LONG code = 0;
-    LONG_PTR parameter1 = 0, parameter2 = 0;
-    while (pEvents && SUCCEEDED(pEvents->GetEvent(&code, &parameter1, &parameter2, 0)))
-    {
+    DirectShowHelper::TakeGraphEvents(pEvents, [this](LONG code, LONG_PTR parameter1, LONG_PTR) {
         const auto hrEvent = static_cast<HRESULT>(parameter1);
-        pEvents->FreeEventParams(code, parameter1, parameter2);
         if (code == EC_COMPLETE)
             EndRun(S_OK);
         else if (code == EC_ERRORABORT && !IsEmptyRest(hrEvent))
             EndRun(FAILED(hrEvent) ? hrEvent : E_FAIL);
-    }
+    });
 }
 
 // Encoders take it for a failure when they get nothing, but after a seek to the very end that is all there is.
