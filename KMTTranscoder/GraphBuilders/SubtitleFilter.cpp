@@ -1,5 +1,6 @@
 #include "KMTTranscoder/GraphBuilders/SubtitleFilter.h"
 
+#include "KMTTranscoder/Helper/SubtitleFiles.h"
 #include "KMTTranscoder/Options/FindOption.h"
 
 #include <KavoFilters.h>
@@ -33,15 +34,10 @@ HRESULT GraphBuilders::ConfigureSubtitleFilter(IBaseFilter* pFilter, IKMTranscod
 {
     CComPtr<IKaSubtitleFilter> pSettings;
     KM_TRY(pFilter->QueryInterface(&pSettings));
-    LONG count = 0;
-    pOption->GetSubtitleFileCount(&count);
-    for (LONG i = 0; i < count; ++i)
+    const std::vector<SubtitleFile> files = ReadSubtitleFiles(pOption);
+    for (size_t i = 0; i < files.size(); ++i)
     {
-        CComBSTR path;
-        LONGLONG begin = 0, end = 0;
-        LONG delay = 0;
-        double fromRate = 0, toRate = 0;
-        pOption->GetSubtitleFile(i, &path, &begin, &end, &delay, &fromRate, &toRate);
+        const auto& [path, begin, end, delay, fromRate, toRate] = files[i];
         if (SUCCEEDED(pSettings->AddFile(path, begin, end, delay))) // the rates are those of the last file taken
             pSettings->SetFramerateConversion(fromRate, toRate);
         if (i == 0)

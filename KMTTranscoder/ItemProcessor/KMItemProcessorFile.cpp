@@ -148,13 +148,11 @@ HRESULT CKMItemProcessorFile::SelectStreams(PinList& videoPinList, PinList& audi
     KM_TRY(m_pItemToTranscode->GetChildCount(&count));
     for (LONG i = 0; i < count; ++i)
     {
-        CComBSTR name;
         CComPtr<IKMTranscoderItemConfigurator> node;
         std::wstring type;
         LONG used = 0;
         StreamSelectionEntry entry;
-        KM_TRY(m_pItemToTranscode->GetChildName(i, &name));
-        KM_TRY(m_pItemToTranscode->GetChild(name, &node));
+        KM_TRY(GetChildAt(m_pItemToTranscode, i, &node));
         if (!node)
             return E_FAIL;
         KM_TRY(ReadStreamNode(node, type, used, entry));

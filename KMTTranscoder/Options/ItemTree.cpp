@@ -17,6 +17,13 @@ try
 }
 KM_END_METHOD
 
+HRESULT GetChildAt(IKMTranscoderItemConfigurator* item, LONG index, IKMTranscoderItemConfigurator** child)
+{
+    CComBSTR name;
+    const HRESULT hr = item->GetChildName(index, &name);
+    return SUCCEEDED(hr) ? item->GetChild(name, child) : hr;
+}
+
 void CountUsedStreams(IKMTranscoderItemConfigurator* item, LONG* video, LONG* audio)
 {
     if (!item)
@@ -47,11 +54,8 @@ void CountUsedStreams(IKMTranscoderItemConfigurator* item, LONG* video, LONG* au
         hr = item->GetChildCount(&count);
     for (LONG i = 0; SUCCEEDED(hr) && i < count; ++i)
     {
-        CComBSTR name;
         CComPtr<IKMTranscoderItemConfigurator> child;
-        hr = item->GetChildName(i, &name);
-        if (SUCCEEDED(hr))
-            hr = item->GetChild(name, &child);
+        hr = GetChildAt(item, i, &child);
         if (SUCCEEDED(hr))
             CountUsedStreams(child, video, audio);
     }

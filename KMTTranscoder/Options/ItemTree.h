@@ -6,5 +6,8 @@
 // One value of an item's metadata as text; the caller frees it.
 HRESULT GetMetaDataValue(IKMCFPropertyView* metaData, const wchar_t* key, BSTR* out);
 
+// By its place; the interface itself finds children only by name.
+HRESULT GetChildAt(IKMTranscoderItemConfigurator* item, LONG index, IKMTranscoderItemConfigurator** child);
+
 // Adds the used video and audio streams below an item. Where several branches have streams, only the first one counts.
 void CountUsedStreams(IKMTranscoderItemConfigurator* item, LONG* video, LONG* audio);

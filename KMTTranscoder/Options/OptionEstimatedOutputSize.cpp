@@ -77,11 +77,8 @@ HRESULT AddChildren(IKMTranscoderItemConfigurator* item, EstimatedSize& size)
     HRESULT hr = item->GetChildCount(&count);
     for (LONG i = 0; SUCCEEDED(hr) && i < count; ++i)
     {
-        CComBSTR name;
         CComPtr<IKMTranscoderItemConfigurator> child;
-        hr = item->GetChildName(i, &name);
-        if (SUCCEEDED(hr))
-            hr = item->GetChild(name, &child);
+        hr = GetChildAt(item, i, &child);
         if (SUCCEEDED(hr) && child)
             hr = AddChild(child, size);
     }

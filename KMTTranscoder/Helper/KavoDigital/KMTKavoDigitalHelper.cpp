@@ -2,6 +2,7 @@
 #include "KMTTranscoder/Helper/KavoDigital/KDApplyProfile.h"
 #include "KMTTranscoder/Helper/KavoDigital/KDParameters.h"
 #include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
+#include "KMTTranscoder/Helper/SubtitleFiles.h"
 #include "Runtime/KMRuntimeLogger.h"
 
 #include <comutils.h>
@@ -199,16 +200,11 @@ public:
             GetEnabledOption(KMT_OPTION_SUBTITLE, &IKMTranscoderOptionSubtitle::GetSubtitleEnabled);
         if (!pOptionSubtitle || !GetObjectStore())
             return;
-        LONG count = 0;
-        pOptionSubtitle->GetSubtitleFileCount(&count);
-        for (LONG i = 0; i < count; ++i)
+        const std::vector<SubtitleFile> files = ReadSubtitleFiles(pOptionSubtitle);
+        for (size_t i = 0; i < files.size(); ++i)
         {
             const std::string group = "subtitle." + std::to_string(i);
-            CComBSTR path;
-            LONGLONG begin = 0, end = 0;
-            LONG delay = 0;
-            double fromRate = 0, toRate = 0;
-            pOptionSubtitle->GetSubtitleFile(i, &path, &begin, &end, &delay, &fromRate, &toRate);
+            const auto& [path, begin, end, delay, fromRate, toRate] = files[i];
             SetParamString(m_pKDProfile, path, "video.subtitle.file.name", group.c_str());
             SetParamInt64(m_pKDProfile, begin, "video.subtitle.time.beign", group.c_str()); // as the encoder spells it
             SetParamInt64(m_pKDProfile, end, "video.subtitle.time.end", group.c_str());
@@ -216,7 +212,7 @@ public:
             SetParamDouble(m_pKDProfile, fromRate, "video.subtitle.framerate_convert.from", group.c_str());
             SetParamDouble(m_pKDProfile, toRate, "video.subtitle.framerate_convert.to", group.c_str());
             if (i == 0)
-                WriteFont(pOptionSubtitle, count);
+                WriteFont(pOptionSubtitle, files.size());
         }
     }
 
@@ -246,7 +242,7 @@ private:
             return nullptr;
         return pObjectStore;
     }
-    void WriteFont(IKMTranscoderOptionSubtitle* pOptionSubtitle, LONG count)
+    void WriteFont(IKMTranscoderOptionSubtitle* pOptionSubtitle, size_t count)
     {
         constexpr char group[] = "subtitle.0";
         CComBSTR name;
