@@ -1,7 +1,6 @@
 #include "KMTTranscoder/TranscoderManager/TranscoderJob.h"
 
 #include "Interfaces/KMTTranscoders.h"
-#include "KMTTranscoder/TranscoderManager/TargetNaming.h"
 
 HRESULT CTranscoderGraphJob::BeginTranscode(bool* bSkipThisJob,
                                             const std::function<ProcessorPtr(const wchar_t* path)>& makeProcessor,
