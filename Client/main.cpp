@@ -32,14 +32,8 @@ int main(int count, char** values)
             Transcode(arguments, g_cancel);
         return 0;
     }
-    catch (const Failure& failure)
+    catch (const std::exception& failure)
     {
-        const std::string text = Utf8FromWide(failure.text);
-        std::fprintf(stderr, "%s%s", text.c_str(), text.ends_with('\n') ? "" : "\n");
+        return Report(failure);
     }
-    catch (const std::exception& exception)
-    {
-        std::fprintf(stderr, "%s\n", exception.what());
-    }
-    return 1;
 }

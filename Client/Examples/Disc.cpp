@@ -1,59 +1,20 @@
 // Disc dvd|bluray PATH [TITLE FOLDER]: lists the titles of a drive, disc folder or image, or converts one of them,
 // counted from 1, to an MP4 file in the folder. Of a title with angles it takes the first.
+#include "../Steps.h"
+
 #include <KMTProfileProperties.h>
 #include <KMTProfiles.h>
-#include <KMTTranscoders.h>
-#include <comutils.h>
 
 #include <cstdio>
 #include <cstdlib>
-#include <filesystem>
+#include <string_view>
 
 namespace
 {
-using Item = CComPtr<IKMTranscoderItemConfigurator>;
-
-void Check(HRESULT hr, const char* what)
-{
-    if (SUCCEEDED(hr))
-        return;
-    std::fprintf(stderr, "%s (0x%08X)\n", what, hr);
-    std::exit(1);
-}
-
-template <class T> CComPtr<T> Option(const Item& item, const wchar_t* key)
-{
-    CComPtr<IKMTranscoderOptions> options;
-    CComVariant value;
-    CComPtr<T> option;
-    if (SUCCEEDED(item->GetItemOptions(&options)) && SUCCEEDED(options->GetOption(CComBSTR(key), &value)))
-        CComUtils::CopyVariantToComPointer(&value, &option);
-    return option;
-}
-
-template <class Side> HRESULT SetPath(const CComPtr<Side>& side, const char* path)
-{
-    CComVariant value;
-    CComPtr<IKMTranscoderConfiguratorFolderPath> folder;
-    side->GetConfigurator(CComBSTR(KMT_CONFIGURATOR_FOLDERPATH), &value);
-    Check(CComUtils::CopyVariantToComPointer(&value, &folder), "the transcoder takes no path");
-    return folder->SetFolderPath(CComBSTR(WideFromUtf8(std::filesystem::absolute(path).native())));
-}
-
-// Null behind the last.
-Item Child(const Item& item, LONG index)
-{
-    CComBSTR name;
-    Item child;
-    if (SUCCEEDED(item->GetChildName(index, &name)))
-        item->GetChild(name, &child);
-    return child;
-}
-
 // A title with angles has no profile: its angles have.
 Item Playable(const Item& title)
 {
-    return Option<IKMTranscoderOptionGenericProfile>(title, KMT_OPTION_GENERICPROFILE) ? title : Child(title, 0);
+    return HasOption(title, KMT_OPTION_GENERICPROFILE) ? title : Child(title, 0);
 }
 
 // A new profile has a size and rate of its own; 0 takes the disc's.
@@ -62,28 +23,21 @@ void KeepPictures(const Item& item)
     CComPtr<IKMTranscoderProfileGeneric> profile;
     CComPtr<IKMProfilePropertyContainer> video;
     Check(Option<IKMTranscoderOptionGenericProfile>(item, KMT_OPTION_GENERICPROFILE)->GetProfile(&profile),
-          "no profile");
-    Check(profile->GetVideoStreamProperties(0, &video), "no video settings");
+          L"no profile");
+    Check(profile->GetVideoStreamProperties(0, &video), L"no video settings");
     for (const wchar_t* const name : {KMTVideoProperty::Width, KMTVideoProperty::Height, KMTVideoProperty::FrameRate})
-        Check(video->SetValue(CComBSTR(name), CComVariant(0)), "a setting was refused");
+        Check(video->SetValue(CComBSTR(name), CComVariant(0)), L"a setting was refused");
 }
 } // namespace
 
 int main(int count, char** arguments)
+try
 {
-    Check(count == 3 || count == 5 ? S_OK : E_INVALIDARG, "usage: Disc dvd|bluray PATH [TITLE FOLDER]");
+    Check(count == 3 || count == 5 ? S_OK : E_INVALIDARG, L"usage: Disc dvd|bluray PATH [TITLE FOLDER]");
     const bool isDvd = arguments[1] == std::string_view("dvd");
-    CComPtr<IKMTranscoderManager> manager;
-    CComPtr<IKMTranscoder> transcoder;
-    CComPtr<IKMTranscoderSource> source;
-    Item root;
-    Check(manager.CoCreateInstance(CLSID_KMTranscoderManager), "the engine can't be loaded");
-    Check(manager->CreateTranscoder(CComBSTR(isDvd ? KMT_TRANSCODERID_DVDTOFILE : KMT_TRANSCODERID_BDTOFILE),
-                                    &transcoder),
-          "the engine reads no such discs");
-    transcoder->GetSource(&source);
-    Check(SetPath(source, arguments[2]), "no such disc, or an encrypted one");
-    Check(transcoder->GetItemConfigurator(&root), "the disc has no titles");
+    const auto transcoder = CreateTranscoder(isDvd ? KMT_TRANSCODERID_DVDTOFILE : KMT_TRANSCODERID_BDTOFILE);
+    Check(OpenDisc(transcoder, arguments[2]), L"no such disc, or an encrypted one");
+    const Item root = RootItem(transcoder);
 
     if (count == 3)
     {
@@ -99,21 +53,18 @@ int main(int count, char** arguments)
     }
 
     const Item title = Child(root, std::atoi(arguments[3]) - 1);
-    Check(title ? S_OK : E_INVALIDARG, "no such title");
+    Check(title ? S_OK : E_INVALIDARG, L"no such title");
     for (const Item& item : {title, Playable(title)})
         Option<IKMTranscoderOptionUseItem>(item, KMT_OPTION_USEITEM)->SetUseItem(1);
     KeepPictures(Playable(title));
-    CComPtr<IKMTranscoderTarget> target;
-    transcoder->GetTarget(&target);
-    Check(SetPath(target, arguments[4]), "not a possible folder");
+    SetTargetFolder(transcoder, arguments[4]);
 
-    CComPtr<IKMTranscoderProgress> progress, job;
-    TranscoderJobState state = TranscoderJobState_Pending;
-    Check(transcoder->StartTranscoder(), "the conversion can't be started");
-    transcoder->GetProgress(&progress);
-    progress->GetChild(0, &job);
-    while (SUCCEEDED(job->GetJobState(&state)) && state < TranscoderJobState_Finished)
-        Sleep(20);
+    Check(transcoder->StartTranscoder(), L"the conversion can't be started");
+    const bool isFinished = Finishes(GetJob(transcoder, 0));
     transcoder->CancelTranscoder(); // waits until a failed job has removed its target
-    Check(state == TranscoderJobState_Finished ? S_OK : E_FAIL, "the conversion failed");
+    Check(isFinished ? S_OK : E_FAIL, L"the conversion failed");
+}
+catch (const std::exception& failure)
+{
+    return Report(failure);
 }

@@ -114,8 +114,7 @@ try
         }
     }
 }
-catch (const Failure& failure)
+catch (const std::exception& failure)
 {
-    std::fprintf(stderr, "%s\n", Utf8FromWide(failure.text).c_str());
-    return 1;
+    return Report(failure);
 }

@@ -1,6 +1,6 @@
 // Stream NAME INPUT [SECONDS]: writes a file to the standard output as a realtime stream, from a position on.
 // The name "photo" makes a JPEG within 1920 x 1080 of a still picture.
-#include "../Failure.h"
+#include "../Steps.h"
 
 #include <KMTItems.h>
 #include <KMTProfiles.h>
@@ -9,7 +9,6 @@
 
 #include <cstdio>
 #include <cstdlib>
-#include <filesystem>
 #include <map>
 #include <string>
 
@@ -24,7 +23,7 @@ const std::map<std::string, const wchar_t*> names{
     {"flv", KMT_PROFILENAME_FLV_REALTIME},           {"photo", KMT_PROFILENAME_JPEG_REALTIME},
 };
 
-CComPtr<ISequentialStream> Start(const wchar_t* name, const std::wstring& input, LONGLONG milliseconds)
+CComPtr<ISequentialStream> Start(const wchar_t* name, BSTR input, LONGLONG milliseconds)
 {
     CComPtr<IKMTranscoderProfileFactory> profiles;
     CComPtr<IKMTranscoderProfile> wanted, valid;
@@ -45,7 +44,7 @@ CComPtr<ISequentialStream> Start(const wchar_t* name, const std::wstring& input,
     CComPtr<IKMRTTObjectInfo> source;
     CComPtr<IKMRTTTranscoderSessionStarterRealtime> starter;
     Check(registry.CoCreateInstance(CLSID_KMRTTTranscoderRegistry), L"the engine can't be loaded");
-    Check(registry->CreateObjectInfo(CComBSTR(input), nullptr, nullptr, nullptr, 0, &source), L"the input is missing");
+    Check(registry->CreateObjectInfo(input, nullptr, nullptr, nullptr, 0, &source), L"the input is missing");
     Check(registry->CreateValidProfileFromProfile(source, wanted, &valid),
           L"the input can't be read, or has nothing for this format");
     Check(registry->CreateTranscoderSessionStarterRealtime(source, valid, &starter), L"nothing can encode it");
@@ -77,12 +76,9 @@ try
     const double seconds = count == 4 ? std::strtod(arguments[3], &rest) : 0;
     if (count < 3 || count > 4 || !names.contains(arguments[1]) || (rest && *rest) || !(seconds >= 0 && seconds < 1e9))
         throw Failure{L"usage: Stream aac|aac-ts|mp3|lpcm|wave|wma|dvd|mpeg2-ts|avc-ts|wmv|flv|photo INPUT [SECONDS]"};
-    std::error_code ignored;
-    const std::wstring input = WideFromUtf8(std::filesystem::absolute(arguments[2], ignored).native());
-    Copy(Start(names.at(arguments[1]), input, static_cast<LONGLONG>(seconds * 1000)), stdout);
+    Copy(Start(names.at(arguments[1]), FullPath(arguments[2]), static_cast<LONGLONG>(seconds * 1000)), stdout);
 }
-catch (const Failure& failure)
+catch (const std::exception& failure)
 {
-    std::fprintf(stderr, "%s\n", Utf8FromWide(failure.text).c_str());
-    return 1;
+    return Report(failure);
 }

@@ -56,8 +56,7 @@ try
     std::ofstream output(arguments[3], std::ios::binary);
     Convert(forms.at(arguments[1]), input, output);
 }
-catch (const Failure& failure)
+catch (const std::exception& failure)
 {
-    std::fprintf(stderr, "%s\n", Utf8FromWide(failure.text).c_str());
-    return 1;
+    return Report(failure);
 }
