@@ -1,9 +1,9 @@
 #include "Interfaces/KMTProfileProperties.h"
 #include "Interfaces/KMTProfiles.h"
-#include "Tests/Support/CdImage.h"
-#include "Tests/Support/FakeItems.h"
-#include "Tests/Support/TempFolder.h"
-#include "Tests/Transcoder/TranscoderClient.h"
+#include "Support/CdImage.h"
+#include "Support/FakeItems.h"
+#include "Support/TempFolder.h"
+#include "Support/TranscoderClient.h"
 
 #include <ClassTable.h>
 
@@ -18,11 +18,7 @@ class AudioCdTranscoder : public TranscoderClient
 protected:
     AudioCdTranscoder() : TranscoderClient(KMT_TRANSCODERID_AUDIOCD) {}
 
-    HRESULT Open(const std::string& path)
-    {
-        return Source<IKMTranscoderConfiguratorFolderPath>(KMT_CONFIGURATOR_FOLDERPATH)
-            ->SetFolderPath(CComBSTR(WideFromUtf8(path)));
-    }
+    HRESULT Open(const std::string& path) { return OpenDisc(WideFromUtf8(path)); }
     HRESULT Load(const CdImage& image) { return Open(image.Write(folder.Path(""))); }
     HRESULT HandIn(IUnknown* disc)
     {
@@ -34,45 +30,15 @@ protected:
         transcoder = nullptr;
         SetUp();
     }
-    HRESULT SetProfile(LONG item, const wchar_t* type, LONG passes = 1)
-    {
-        CComPtr<IKMProfileFactoryGeneric> factory;
-        CComPtr<IKMTranscoderProfileGeneric> profile;
-        CComPtr<IKMProfilePropertyContainer> audio;
-        EXPECT_EQ(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), S_OK);
-        EXPECT_EQ(factory->CreateProfile(CComBSTR(type), &profile), S_OK);
-        if (passes > 1)
-        {
-            EXPECT_EQ(profile->GetAudioStreamProperties(0, &audio), S_OK);
-            EXPECT_EQ(audio->SetValue(CComBSTR(KMTAudioProperty::EncodingPass), CComVariant(passes)), S_OK);
-        }
-        return Option<IKMTranscoderOptionGenericProfile>(item, KMT_OPTION_GENERICPROFILE)->SetProfile(profile);
-    }
     void SetName(LONG item, const std::wstring& name)
     {
         Option<IKMTranscoderOptionSetOutputFileName>(item, KMT_OPTION_SETOUTPUTFILENAME)
             ->SetOutputFileName(CComBSTR(name), VARIANT_FALSE);
     }
-    CComPtr<IKMTranscoderProgress> Root()
-    {
-        CComPtr<IKMTranscoderProgress> root;
-        EXPECT_EQ(transcoder->GetProgress(&root), S_OK);
-        return root;
-    }
-    KMT_Error RootError()
-    {
-        CComPtr<IKMTranscoderOptions> options;
-        CComPtr<IKMTranscoderProgressOptionErrorReport> report;
-        KMT_Error code = KMT_Error_NoError;
-        EXPECT_EQ(Root()->GetOptions(&options), S_OK);
-        EXPECT_EQ(GetOptionById(options.p, KMT_OPTION_ERROR_REPORT, &report), S_OK);
-        EXPECT_EQ(report->GetErrorCode(&code), S_OK);
-        return code;
-    }
-    std::string Sound(const std::string& name) { return DecodeSound(folder.Path("out/" + name)); }
+    std::string Sound(const std::string& name) { return DecodeSound(Out(name)); }
     std::string Tag(const std::string& name, const std::string& tag)
     {
-        return AskAbout(folder.Path("out/" + name), "format_tags=" + tag);
+        return AskAbout(Out(name), "format_tags=" + tag);
     }
 };
 
@@ -84,9 +50,9 @@ TEST_F(AudioCdTranscoder, TracksAreTheSamplesOfTheImageAlsoBehindData)
          {std::pair{+KMT_PROFILETYPE_AUDIO_WAVE, ".wav"}, std::pair{+KMT_PROFILETYPE_AUDIO_FLAC, ".flac"}})
     {
         for (LONG i = 0; i < 3; ++i)
-            ASSERT_EQ(SetProfile(i, type), S_OK);
+            ASSERT_EQ(SetGeneric(i, type), S_OK);
         Run();
-        ASSERT_EQ(Results(), Names(3, "Finished"));
+        ASSERT_EQ(JobResults(), Names(3, "Finished"));
         for (int i = 1; i <= 3; ++i)
             EXPECT_TRUE(Sound("Track 0" + std::to_string(i) + extension) == image.samples[i]) << i << extension;
     }
@@ -101,19 +67,23 @@ TEST_F(AudioCdTranscoder, EachFormatHasTheToneAndLengthOfItsTrack)
     {
         const wchar_t* type;
         std::string file;
-        LONG passes = 1;
+        Settings settings{};
     } formats[] = {
-        {KMT_PROFILETYPE_AUDIO_MP3, "Track 01.mp3"},        {KMT_PROFILETYPE_AUDIO_AAC, "Track 02.mp4"},
-        {KMT_PROFILETYPE_AUDIO_AAC, "Track 03.mp4", 2},     {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, "Track 04.mp4"},
-        {KMT_PROFILETYPE_AUDIO_OGG_VORBIS, "Track 05.ogg"}, {KMT_PROFILETYPE_AUDIO_AIFF, "Track 06.aiff"},
-        {KMT_PROFILETYPE_AUDIO_AC3, "Track 07.ac3"},        {KMT_PROFILETYPE_AUDIO_APE, "Track 08.ape"},
+        {KMT_PROFILETYPE_AUDIO_MP3, "Track 01.mp3"},
+        {KMT_PROFILETYPE_AUDIO_AAC, "Track 02.mp4"},
+        {KMT_PROFILETYPE_AUDIO_AAC, "Track 03.mp4", {{KMTAudioProperty::EncodingPass, 2}}},
+        {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, "Track 04.mp4"},
+        {KMT_PROFILETYPE_AUDIO_OGG_VORBIS, "Track 05.ogg"},
+        {KMT_PROFILETYPE_AUDIO_AIFF, "Track 06.aiff"},
+        {KMT_PROFILETYPE_AUDIO_AC3, "Track 07.ac3"},
+        {KMT_PROFILETYPE_AUDIO_APE, "Track 08.ape"},
     };
     ASSERT_EQ(Load(CdImage(std::vector<CdTrack>(std::size(formats), {75}))), S_OK);
-    EXPECT_EQ(SetProfile(0, KMT_PROFILETYPE_VIDEO_MPEG), E_INVALIDARG);
+    EXPECT_EQ(SetGeneric(0, KMT_PROFILETYPE_VIDEO_MPEG), E_INVALIDARG);
     for (LONG i = 0; i < std::ssize(formats); ++i)
-        ASSERT_EQ(SetProfile(i, formats[i].type, formats[i].passes), S_OK);
+        ASSERT_EQ(SetGeneric(i, formats[i].type, formats[i].settings), S_OK);
     Run();
-    EXPECT_EQ(Results(), Names(std::size(formats), "Finished"));
+    EXPECT_EQ(JobResults(), Names(std::size(formats), "Finished"));
     for (int i = 0; i < std::ssize(formats); ++i)
     {
         const std::string sound = DecodeSound(folder.Path("out/" + formats[i].file), "s8", "-ac 1 -ar 44100");
@@ -132,7 +102,7 @@ TEST_F(AudioCdTranscoder, ChosenTrackAndRange)
     const CdImage image({{10}, {225}});
     ASSERT_EQ(Load(image), S_OK);
     Option<IKMTranscoderOptionUseItem>(0, KMT_OPTION_USEITEM)->SetUseItem(0);
-    SetProfile(1, KMT_PROFILETYPE_AUDIO_WAVE);
+    SetGeneric(1, KMT_PROFILETYPE_AUDIO_WAVE);
     Option<IKMTranscoderOptionRange>(1, KMT_OPTION_RANGE)->SetRange(5'100'000, 20'000'000);
     Run();
     ASSERT_EQ(Files(), Names{"Track 02.wav"});
@@ -173,7 +143,7 @@ TEST_F(AudioCdTranscoder, WhatIsNoWholeAudioCdIsRefused)
     const CdImage good({{80}, {10}});
     const auto refuses = [&](const std::string& path, const std::string& what) {
         EXPECT_TRUE(FAILED(Open(path))) << what;
-        EXPECT_EQ(RootError(), KMT_Error_NotValidCD) << what;
+        EXPECT_EQ(ErrorOf(AllJobs()), KMT_Error_NotValidCD) << what;
         Restart();
     };
     ASSERT_EQ(Load(good), S_OK);
@@ -211,17 +181,17 @@ TEST_F(AudioCdTranscoder, WithoutADiscNothingStarts)
     {
         const ClassRemoval removal(CLSID_KMCdRipDiscAccessFactory);
         EXPECT_TRUE(FAILED(Load(CdImage({{5}}))));
-        EXPECT_EQ(RootError(), KMT_Error_ComponentMissing);
+        EXPECT_EQ(ErrorOf(AllJobs()), KMT_Error_ComponentMissing);
     }
     ASSERT_EQ(Load(CdImage({{5}})), S_OK);
     EXPECT_TRUE(FAILED(Open("/"))); // the items stay, their disc is gone
     Run();
-    EXPECT_EQ(Results(), Names{"Failed 11"});
+    EXPECT_EQ(JobResults(), Names{"Failed 11"});
     EXPECT_EQ(HandIn(transcoder), E_NOINTERFACE);
     EXPECT_EQ(HandIn(nullptr), S_OK);
     EXPECT_EQ(transcoder->GetItemConfigurator(&root), E_POINTER);
     EXPECT_EQ(transcoder->StartTranscoder(), E_POINTER);
-    EXPECT_EQ(RootError(), KMT_Error_NotValidSource);
+    EXPECT_EQ(ErrorOf(AllJobs()), KMT_Error_NotValidSource);
     EXPECT_EQ(Files(), Names{});
 }
 
@@ -234,9 +204,9 @@ TEST_F(AudioCdTranscoder, NoJobWritesOverTheImage)
     SetName(0, folder.WidePath("disc.cue"));
     SetName(1, folder.WidePath("disc.bin"));
     Run();
-    EXPECT_EQ(Results(), Names(2, "Finished"));
-    EXPECT_EQ(TempFolder::Read(folder.WidePath("disc.cue")), image.sheet);
-    EXPECT_TRUE(TempFolder::Read(folder.WidePath("disc.bin")) == image.bytes);
+    EXPECT_EQ(JobResults(), Names(2, "Finished"));
+    EXPECT_EQ(ReadBytes(folder.WidePath("disc.cue")), image.sheet);
+    EXPECT_TRUE(ReadBytes(folder.WidePath("disc.bin")) == image.bytes);
 }
 
 TEST_F(AudioCdTranscoder, ATrackThatCannotBeReadToItsEndFails)
@@ -252,7 +222,7 @@ TEST_F(AudioCdTranscoder, ATrackThatCannotBeReadToItsEndFails)
     };
     ASSERT_EQ(HandIn(cd->GetUnknown()), S_OK);
     Run();
-    EXPECT_EQ(Results(), (Names{"Failed 6", "Failed 6", "Failed 6", "Failed 6", "Finished"}));
+    EXPECT_EQ(JobResults(), (Names{"Failed 6", "Failed 6", "Failed 6", "Failed 6", "Finished"}));
     EXPECT_EQ(Files(), Names{"Track 05.mp3"});
 }
 
@@ -267,18 +237,15 @@ TEST_F(AudioCdTranscoder, ProgressRisesPauseHoldsTheReadingAndCancelEndsIt)
         return S_OK;
     };
     ASSERT_EQ(HandIn(cd->GetUnknown()), S_OK);
-    SetProfile(0, KMT_PROFILETYPE_AUDIO_WAVE);
+    SetGeneric(0, KMT_PROFILETYPE_AUDIO_WAVE);
     ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
-    double done = 0;
-    while (SUCCEEDED(Root()->GetProgress(&done)) && done == 0 && *reached < blocks)
-        Sleep(5);
-    EXPECT_GT(done, 0);
+    WaitForProgress();
+    EXPECT_GT(ProgressOf(AllJobs()), 0);
     transcoder->Pause();
-    for (ULONG before = 0; before != *reached; Sleep(1000))
-        before = *reached;
+    WaitUntilStill([&] { return reached->load(); }, 1000);
     EXPECT_LT(*reached, ULONG{blocks});
     transcoder->CancelTranscoder();
-    EXPECT_EQ(Results(), Names{"Aborted"});
+    EXPECT_EQ(JobResults(), Names{"Aborted"});
     EXPECT_EQ(Files(), Names{});
 }
 
@@ -291,14 +258,14 @@ TEST_F(AudioCdTranscoder, TwoTranscodersShareADisc)
     {
         Restart();
         ASSERT_EQ(HandIn(cd->disc), S_OK);
-        SetProfile(i, KMT_PROFILETYPE_AUDIO_WAVE);
+        SetGeneric(i, KMT_PROFILETYPE_AUDIO_WAVE);
         Option<IKMTranscoderOptionUseItem>(1 - i, KMT_OPTION_USEITEM)->SetUseItem(0);
         both[i] = transcoder;
     }
     ASSERT_EQ(both[0]->StartTranscoder(), S_OK);
     Run();
-    for (transcoder = both[0]; Results() == Names{"Pending"} || Results() == Names{"Running"};)
-        Sleep(5);
+    transcoder = both[0];
+    ASSERT_TRUE(Eventually([&] { return HasEnded(Job(0)); }));
     EXPECT_TRUE(Sound("Track 01.wav") == image.samples[0]);
     EXPECT_TRUE(Sound("Track 02.wav") == image.samples[1]);
 }

@@ -2,8 +2,8 @@
 #include "Components/Discs/AudioCd/CompactDisc.h"
 #include "Helper/AudioSequencePCM.h"
 #include "KMTTranscoder/Helper/KMTCdRipAudioStream.h"
-#include "Tests/Support/CdImage.h"
-#include "Tests/Support/TempFolder.h"
+#include "Support/CdImage.h"
+#include "Support/TempFolder.h"
 
 namespace
 {

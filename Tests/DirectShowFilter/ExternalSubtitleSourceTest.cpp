@@ -1,7 +1,8 @@
 #include "DirectShowFilter/KaExternalSubtitleSource/ExternalSubtitleSource.h"
 #include "Helper/DirectShowHelper.h"
-#include "Tests/Support/FakeFilters.h"
-#include "Tests/Support/TempFolder.h"
+#include "Support/FakeFilters.h"
+#include "Support/TempFolder.h"
+#include "Support/Waiting.h"
 
 #include <BuiltInModules.h>
 
@@ -88,7 +89,7 @@ protected:
         EXPECT_GE(control->Run(), 0);
         LONG code = 0;
         LONG_PTR first = 0, second = 0;
-        EXPECT_EQ(CComQIPtr<IMediaEvent>(graph.graph)->GetEvent(&code, &first, &second, 10000), S_OK);
+        EXPECT_EQ(CComQIPtr<IMediaEvent>(graph.graph)->GetEvent(&code, &first, &second, Patience), S_OK);
         EXPECT_EQ(code, EC_COMPLETE);
         EXPECT_EQ(control->Stop(), S_OK);
         return recorder->Take();

@@ -1,7 +1,8 @@
 #include "DirectShowFilter/KaCustomFileWriter/CustomKavoDigitalFileWriter.h"
 #include "Helper/DirectShowHelper.h"
-#include "Tests/Support/FakeFilters.h"
-#include "Tests/Support/LimitedStream.h"
+#include "Support/FakeFilters.h"
+#include "Support/FakeStreams.h"
+#include "Support/Waiting.h"
 
 #include <future>
 
@@ -91,7 +92,7 @@ protected:
     {
         LONG code = 0;
         LONG_PTR first = 0, second = 0;
-        EXPECT_EQ(m_events->GetEvent(&code, &first, &second, 5000), S_OK);
+        EXPECT_EQ(m_events->GetEvent(&code, &first, &second, Patience), S_OK);
         return {code, static_cast<HRESULT>(first)};
     }
     CComPtr<IPin> Input()
@@ -197,7 +198,7 @@ TEST_F(FileWriter, StoppingEndsAPauseAndAFullBuffer)
 {
     const auto stops = [&] {
         auto stopped = std::async(std::launch::async, [&] { return m_control->Stop(); });
-        return stopped.wait_for(5s) == std::future_status::ready;
+        return stopped.wait_for(Patience * 1ms) == std::future_status::ready;
     };
     const auto stream = Make<LimitedStream>();
     const CComQIPtr<IDataFlowControl> dataFlow(m_writer);
@@ -236,11 +237,11 @@ TEST_F(FileWriter, APausedDataFlowGoesOnWithoutLoss)
         dynamic_cast<CCustomKavoDigitalFileWriter*>(m_writer.p)->GetPin(0));
     EXPECT_EQ(pin->Active(), S_OK);
     EXPECT_EQ(dataFlow->PauseDataFlow(), S_OK);
-    auto delivery = std::async(std::launch::async, [&] { return input->Receive(sample); });
+    auto delivery = StartWaiting([&] { return input->Receive(sample); });
     EXPECT_EQ(delivery.wait_for(30ms), std::future_status::timeout);
     EXPECT_EQ(stream->bytes.size(), 10u); // the sample itself is through
     EXPECT_EQ(dataFlow->ResumeDataFlow(), S_OK);
-    ASSERT_EQ(delivery.wait_for(5s), std::future_status::ready);
+    ASSERT_EQ(delivery.wait_for(Patience * 1ms), std::future_status::ready);
     EXPECT_EQ(delivery.get(), S_OK);
     EXPECT_EQ(pin->Inactive(), S_OK);
 }

@@ -1,6 +1,6 @@
 #include "DirectShowFilter/KaMediaDetectRenderer/KaMediaDetectRenderer.h"
 #include "Helper/DirectShowHelper.h"
-#include "Tests/Support/FakeFilters.h"
+#include "Support/FakeFilters.h"
 
 TEST(MediaDetectRenderer, TakesDecodedTypesAndGrowsAPinForEach)
 {

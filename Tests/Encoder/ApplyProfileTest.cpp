@@ -5,11 +5,11 @@
 #include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
 #include "KMTTranscoder/Options/ListOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
-#include "Tests/Support/EncoderJob.h"
-#include "Tests/Support/FakeItems.h"
-#include "Tests/Support/RecordingLogger.h"
-#include "Tests/Support/TempFolder.h"
-#include "Tests/Support/FakeMachine.h"
+#include "Support/EncoderJob.h"
+#include "Support/FakeItems.h"
+#include "Support/RecordingLogger.h"
+#include "Support/TempFolder.h"
+#include "Support/FakeMachine.h"
 
 #include <ClassTable.h>
 #include <KMTProfileProperties.h>
@@ -121,7 +121,8 @@ TEST(ApplyProfile, WritesTypedProfiles)
     CComVariant extension;
     ASSERT_EQ(typed->GetExtension(CComBSTR(KMT_PROFILEEXTENSION_KAVODIGITAL_FOURCC), &extension), S_OK);
     const CComQIPtr<IKMTranscoderProfileExtensionKavoDigitalFourCC> fourCC(extension.punkVal);
-    for (const auto& [text, value] : Settings{{L"XVI", nullptr}, {L"XVID", L"1145656920"}})
+    const std::pair<const wchar_t*, const wchar_t*> codes[] = {{L"XVI", nullptr}, {L"XVID", L"1145656920"}};
+    for (const auto& [text, value] : codes)
     {
         ASSERT_EQ(fourCC->SetFourCC(CComBSTR(text)), S_OK);
         const auto other = NewEncoderProfile();

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "KMTTranscoder/Helper/KavoDigital/KDParameters.h"
-#include "Tests/Support/Com.h"
+#include "Support/Com.h"
 
 #include <vector>
 

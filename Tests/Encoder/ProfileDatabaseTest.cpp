@@ -1,7 +1,7 @@
 #include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
 #include "Tests/Encoder/EncoderProfile.h"
-#include "Tests/Support/RecordingLogger.h"
-#include "Tests/Support/TempFolder.h"
+#include "Support/RecordingLogger.h"
+#include "Support/TempFolder.h"
 
 #include <ClassTable.h>
 

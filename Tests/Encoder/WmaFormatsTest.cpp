@@ -1,6 +1,6 @@
 // The list of Windows Media audio formats, read from a runtime that has more than the engine takes.
 #include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
-#include "Tests/Support/Com.h"
+#include "Support/Com.h"
 
 #include <BuiltInModules.h>
 

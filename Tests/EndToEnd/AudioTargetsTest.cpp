@@ -1,5 +1,5 @@
 // Files of all kinds into every audio format, the way a client does it.
-#include "Conversions.h"
+#include "Support/Conversions.h"
 
 #include "Media/Probe.h"
 #include "Interfaces/KMTProfileProperties.h"
@@ -164,8 +164,7 @@ TEST(AudioTargets, AreSourcesAgain)
                            {}, 1.5, 2.5),
                   S_OK)
             << target.extension;
-    back.Start();
-    EXPECT_EQ(back.Wait(), finished);
+    EXPECT_EQ(back.Run(), finished);
     const std::string sound = DecodeSound(folder.Path("a.wav"), "s16le", "-af atrim=1.5:2.5");
     for (const TargetRow& target : Targets)
     {
@@ -184,7 +183,7 @@ TEST(AudioTargets, FollowTheProfile)
     const struct
     {
         const wchar_t* profileType;
-        Conversions::Settings settings;
+        Settings settings;
         LONG sampleRate, channels, bits;
         LONGLONG bitrate; // 0: any
         double loudness;  // peak of the first channel; 0: any
@@ -218,8 +217,7 @@ TEST(AudioTargets, FollowTheProfile)
         ASSERT_EQ(
             conversions.Add(folder.WidePath("a.wav"), row.profileType, folder.WidePath(target(row)), row.settings),
             S_OK);
-    conversions.Start();
-    EXPECT_EQ(conversions.Wait(), std::vector<std::string>(std::size(cases), "Finished"));
+    EXPECT_EQ(conversions.Run(), std::vector<std::string>(std::size(cases), "Finished"));
     for (const auto& row : cases)
     {
         SCOPED_TRACE(Utf8FromWide(row.profileType));
@@ -287,11 +285,10 @@ TEST(AudioTargets, MakeTheBestOfDamagedSources)
         std::ofstream(path("head.flac")) << old;
         for (const char* name : {"half.flac", "half.wav", "half.mpg", "head.flac"})
             ASSERT_EQ(conversions.Add(folder.WidePath(name), target.profileType, WideFromUtf8(path(name))), S_OK);
-        conversions.Start();
-        EXPECT_EQ(conversions.Wait(), (std::vector<std::string>{"Finished", "Finished", "Finished", "Failed 6"}));
+        EXPECT_EQ(conversions.Run(), (std::vector<std::string>{"Finished", "Finished", "Finished", "Failed 6"}));
         for (const char* name : {"half.flac", "half.wav", "half.mpg"})
             EXPECT_NEAR(LengthOf(Probe(path(name))), 1, 0.3) << name;
-        EXPECT_EQ(RunTool("cat '" + path("head.flac") + "'"), old);
+        EXPECT_EQ(ReadBytes(path("head.flac")), old);
     }
 }
 
@@ -338,8 +335,7 @@ TEST(AudioTargets, LeaveNothingBehind)
                                           folder.WidePath("b" + std::string(target.extension))),
                           S_OK);
             }
-            conversions.Start();
-            EXPECT_EQ(conversions.Wait(), std::vector<std::string>(static_cast<size_t>(jobs), "Finished"));
+            EXPECT_EQ(conversions.Run(), std::vector<std::string>(static_cast<size_t>(jobs), "Finished"));
         }
         EXPECT_EQ(DllCanUnloadNow(), S_OK);
         return State{ProcessState::Settled(), GetAllocatedBytes()};

@@ -1,8 +1,8 @@
 // Jobs of one profile type, each with what is expected of its result.
 #pragma once
 
-#include "Conversions.h"
-#include "FlashAndBeep.h"
+#include "Support/Conversions.h"
+#include "Support/FlashAndBeep.h"
 
 #include "Interfaces/KMTProfileProperties.h"
 #include "Support/MediaGraph.h"
@@ -12,7 +12,7 @@
 struct Job
 {
     std::string source, target; // names in the folder
-    Conversions::Settings settings;
+    Settings settings;
     std::function<void(const std::string& path)> check;
     std::function<void(Conversions& conversions, LONG file)> prepare;
     double start = 0, stop = -1;
@@ -31,8 +31,7 @@ inline void RunJobs(const MediaFolder& folder, const wchar_t* profileType, const
             job.prepare(conversions, file);
         ++file;
     }
-    conversions.Start();
-    const std::vector<std::string> results = conversions.Wait();
+    const std::vector<std::string> results = conversions.Run();
     ASSERT_EQ(results.size(), jobs.size());
     for (size_t i = 0; i < jobs.size(); ++i)
     {

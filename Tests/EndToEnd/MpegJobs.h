@@ -3,15 +3,13 @@
 
 #include "Jobs.h"
 
-using MpegJob = Job;
-
-inline void RunMpegJobs(const MediaFolder& folder, const std::vector<MpegJob>& jobs)
+inline void RunMpegJobs(const MediaFolder& folder, const std::vector<Job>& jobs)
 {
     RunJobs(folder, KMT_PROFILETYPE_VIDEO_MPEG, jobs);
 }
 
 // "Dvd" and so on.
-inline Conversions::Settings MpegKind(const std::string& name, double rate = 25)
+inline Settings MpegKind(const std::string& name, double rate = 25)
 {
     return {{KMTVideoProperty::Encoding, WideFromUtf8("Encoding.Video." + name).c_str()},
             {KMTVideoProperty::FrameRate, rate}};

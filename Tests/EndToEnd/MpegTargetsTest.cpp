@@ -1,7 +1,7 @@
 // Films into MPEG files and the streams of discs, judged by decoders and by authoring tools.
 #include "MpegJobs.h"
 
-#include "Support/LimitedStream.h"
+#include "Support/FakeStreams.h"
 #include "Support/ProcessState.h"
 
 #include <ClassTable.h>
@@ -19,7 +19,6 @@ namespace
 {
 namespace Video = KMTVideoProperty;
 namespace Audio = KMTAudioProperty;
-using Settings = Conversions::Settings;
 
 Settings SoundCoding(const std::string& name)
 {
@@ -27,12 +26,6 @@ Settings SoundCoding(const std::string& name)
 }
 const Settings CdSound{{Audio::SampleRate, 44100}}, PassThrough{{Audio::PassThrough, L"PassThrough.Enabled"}};
 
-std::string ReadBytes(const std::string& path)
-{
-    std::ostringstream bytes;
-    bytes << std::ifstream(path, std::ios::binary).rdbuf();
-    return bytes.str();
-}
 uint32_t ReadNumber(const std::string& bytes, size_t at)
 {
     return AV_RB32(bytes.data() + at);
@@ -194,7 +187,7 @@ TEST(MpegTargets, AreOfEveryKind)
 {
     const MediaFolder folder;
     folder.Make("film.mkv", std::string(TestPicture) + Sound + "-c:v libx264 -c:a ac3");
-    std::vector<MpegJob> jobs;
+    std::vector<Job> jobs;
     for (const KindRow& kind : Kinds)
     {
         for (const bool isNtsc : {false, true})
@@ -236,7 +229,7 @@ TEST(MpegTargets, KeepToTheBuffersOfDiscs)
                 {"Svcd", "Mpeg2", 1'600'000, 1'600'000, true}, {"Svcd", "Mpeg2", 2'600'000, 2'476'000, false},
                 {"Dvd", "Ac3", 2'000'000, 2'000'000, false},   {"Dvd", "Lpcm", 9'800'000, 8'264'000, true},
                 {"Dvd", "Mpeg2", 9'800'000, 9'576'000, true},  {"BdCsesf", "Ac3", 2'000'000, 2'000'000, false}};
-    std::vector<MpegJob> jobs;
+    std::vector<Job> jobs;
     for (const auto& row : rows)
     {
         jobs.push_back(
@@ -265,7 +258,7 @@ TEST(MpegTargets, ComeOutAtAnyBitrate)
 {
     const MediaFolder folder;
     folder.Make("noise.mkv", "-f lavfi -i color=gray:s=480x272:d=0.12,noise=alls=100:allf=t -c:v mpeg2video -q:v 2");
-    std::vector<MpegJob> jobs;
+    std::vector<Job> jobs;
     for (const auto& [kind, bitrate] : {std::pair("Mpeg1", 1000),
                                         {"Mpeg1", 100'000},
                                         {"Mpeg1", 10'000'000},
@@ -426,7 +419,7 @@ TEST(MpegTargets, PauseResumeAndCancel)
         ASSERT_EQ(std::filesystem::exists(folder.Path("film.mpg")), !cancels);
         if (cancels)
             continue;
-        EXPECT_EQ(conversions.GetProgress(), 1);
+        EXPECT_EQ(ProgressOf(conversions.AllJobs()), 1);
         EXPECT_EQ(CodedPictures(folder.Path("film.mpg")).bits.size(), 750u);
     }
 }
@@ -446,8 +439,7 @@ TEST(MpegTargets, FailClearlyAndLeaveNoFile)
             return "Refused";
         if (prepare)
             prepare(conversions);
-        conversions.Start();
-        const std::string result = conversions.Wait().at(0);
+        const std::string result = conversions.Run().at(0);
         return std::filesystem::is_empty(folder.Path("out")) ? result : result + " with a file";
     };
     const auto failed = [](KMT_Error code) { return "Failed " + std::to_string(code); };

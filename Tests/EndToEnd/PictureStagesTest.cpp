@@ -7,7 +7,6 @@
 namespace
 {
 namespace Video = KMTVideoProperty;
-using Settings = Conversions::Settings;
 
 // Small pictures get few bits where the peak is left open.
 const Settings Fine{{Video::Bitrate, 3'000'000}, {Video::MaxBitrate, 6'000'000}};
@@ -37,7 +36,7 @@ TEST(PictureStages, AreFoundInThePictures)
         return sum / static_cast<double>(rgb.size());
     };
     double fullGrain = 0;
-    const std::vector<MpegJob> rows{
+    const std::vector<Job> rows{
         {"film.mkv", "letterbox", wide(L"FramePlacement.Letterbox"), Shown([](const Film& film) {
              ExpectColor(film.pictures[0].At(0.08, 0.25), Black);
              ExpectColor(film.pictures[0].At(0.25, 0.25), Red);
@@ -104,10 +103,10 @@ TEST(PictureStages, AreFoundInThePictures)
          0.4,
          1.4},
     };
-    std::vector<MpegJob> jobs;
+    std::vector<Job> jobs;
     for (const Settings& chain : {Settings{}, SuperResolution})
     {
-        for (MpegJob job : rows)
+        for (Job job : rows)
         {
             job.target += chain.empty() ? ".mpg" : " with a model.mpg";
             job.settings = Fine + chain + job.settings;
@@ -146,7 +145,7 @@ TEST(PictureStages, KeepCirclesRound)
                    {"564x240", 560 / 240., 16 / 9.},
                    {"240x432", 240 / 432., 4 / 3.},
                    {"333x251", 4 / 3., 4 / 3.}};
-    std::vector<MpegJob> jobs;
+    std::vector<Job> jobs;
     for (const auto& source : sources)
     {
         const std::string name = source.size + std::string(".mkv");
@@ -183,7 +182,7 @@ TEST(PictureStages, KeepLengthAndStepAtAnyRate)
         {"late picture.mkv", "-vf trim=0.2"},
         {"late sound.mkv", "-af atrim=0.213"},
     };
-    std::vector<MpegJob> jobs;
+    std::vector<Job> jobs;
     for (const auto& [name, options] : sources)
     {
         const Film source(folder.Make(name, std::string(TestPicture) + Sound + options + " -c:v libx264 -c:a aac"));
@@ -218,7 +217,7 @@ TEST(PictureStages, KeepLengthAndStepAtAnyRate)
 TEST(PictureStages, KeepFieldsMovingForwards)
 {
     const MediaFolder folder;
-    std::vector<MpegJob> jobs;
+    std::vector<Job> jobs;
     for (const std::string order : {"tff", "bff"})
     {
         folder.Make(order + ".ts", MovingFields(order));
@@ -249,7 +248,7 @@ TEST(PictureStages, KeepFieldsMovingForwards)
 TEST(PictureStages, KeepFieldsMovingForwardsWherePicturesAreRepeated)
 {
     const MediaFolder folder;
-    std::vector<MpegJob> jobs;
+    std::vector<Job> jobs;
     for (const std::string order : {"tff", "bff"})
     {
         folder.Make(order + ".ts", MovingFields(order));

@@ -1,5 +1,5 @@
 // A client's stream as the target, for sound and films alike.
-#include "Conversions.h"
+#include "Support/Conversions.h"
 
 #include "Interfaces/KMTProfileProperties.h"
 #include "Runtime/ForwardingStream.h"
@@ -65,14 +65,10 @@ protected:
         conversions->Option<IKMTranscoderOptionSetOutputStream>(KMT_OPTION_SETOUTPUTSTREAM, {0})
             ->SetOutputStream(target);
     }
-    std::string Run()
-    {
-        conversions->Start();
-        return conversions->Wait().at(0);
-    }
+    std::string Run() { return conversions->Run().at(0); }
     void ExpectWholeFile(const std::string& title)
     {
-        const std::string bytes = TempFolder::Read(folder.WidePath("stream")), path = folder.Path("file");
+        const std::string bytes = ReadBytes(folder.WidePath("stream")), path = folder.Path("file");
         EXPECT_TRUE(bytes.starts_with(own));
         EXPECT_EQ(bytes.find("xxxxxxxxxxxx"), bytes.npos);
         std::ofstream(path, std::ios::binary) << bytes.substr(own.size());

@@ -1,6 +1,6 @@
 // Files as cameras, browsers and broken tools leave them.
-#include "Conversions.h"
-#include "Film.h"
+#include "Support/Conversions.h"
+#include "Support/Film.h"
 
 #include "Interfaces/KMTProfileProperties.h"
 #include "Support/DisplayMatrix.h"
@@ -14,14 +14,13 @@ class UntidySources : public testing::Test
 {
 protected:
     // The path of the target.
-    std::string Convert(const std::string& source, const wchar_t* type, const Conversions::Settings& settings = {},
-                        double start = 0, double stop = -1)
+    std::string Convert(const std::string& source, const wchar_t* type, const Settings& settings = {}, double start = 0,
+                        double stop = -1)
     {
         const std::string target = folder.Path("target" + std::to_string(++m_targets));
         Conversions conversions;
         EXPECT_EQ(conversions.Add(WideFromUtf8(source), type, WideFromUtf8(target), settings, start, stop), S_OK);
-        conversions.Start();
-        EXPECT_EQ(conversions.Wait(), std::vector<std::string>{"Finished"});
+        EXPECT_EQ(conversions.Run(), std::vector<std::string>{"Finished"});
         return target;
     }
     std::string ToFilm(const std::string& source, double start = 0, double stop = -1)
@@ -32,16 +31,6 @@ protected:
     std::string ToWave(const std::string& source, double start = 0, double stop = -1)
     {
         return Convert(source, KMT_PROFILETYPE_AUDIO_WAVE, {}, start, stop);
-    }
-    std::string Write(const std::string& name, const std::string& bytes)
-    {
-        std::ofstream(folder.Path(name), std::ios::binary) << bytes;
-        return folder.Path(name);
-    }
-    static std::string Read(const std::string& path) { return TempFolder::Read(WideFromUtf8(path)); }
-    static double SecondsOfSound(const std::string& path)
-    {
-        return static_cast<double>(DecodeSound(path, "u8", "-ac 1 -ar 8000").size()) / 8000;
     }
 
     const MediaFolder folder;
@@ -78,7 +67,7 @@ TEST_F(UntidySources, KeepTheirRangeWithoutALengthOrTimes)
 TEST_F(UntidySources, GiveTheSameSoundInARangeAsInTheWhole)
 {
     // The longest pre-skip, and with it another check sum for the first page.
-    std::string opus = Read(folder.Make("usual.opus", Beep));
+    std::string opus = ReadBytes(folder.Make("usual.opus", Beep));
     opus.replace(opus.find("OpusHead") + 10, 2, "\xFF\xFF");
     opus.replace(22, 4, 4, '\0');
     uint32_t sum = 0;
@@ -90,7 +79,7 @@ TEST_F(UntidySources, GiveTheSameSoundInARangeAsInTheWhole)
     }
     memcpy(&opus[22], &sum, 4);
 
-    for (const std::string& source : {Write("long_skip.opus", opus), folder.Make("a.wma", Beep),
+    for (const std::string& source : {folder.Write("long_skip.opus", opus), folder.Make("a.wma", Beep),
                                       folder.Make("v1.wma", std::string(Beep) + "-c:a wmav1 -ar 32000"),
                                       folder.Make("low.wma", std::string(Beep) + "-ar 8000 -b:a 24k")})
     {
@@ -148,11 +137,11 @@ TEST_F(UntidySources, MayBeAsLargeUprightAsLying)
 
 TEST_F(UntidySources, GiveAllSoundTargetsTheSameSamplesWhenTheirTimesStep)
 {
-    const std::string tone = "-f lavfi -i sine=d=2 -c:a mp2 ", first = Read(folder.Make("first.ts", tone));
+    const std::string tone = "-f lavfi -i sine=d=2 -c:a mp2 ", first = ReadBytes(folder.Make("first.ts", tone));
     for (const std::string offset : {"1.7", "3"})
     {
-        const std::string source =
-            Write("joined.ts", first + Read(folder.Make("second.ts", tone + "-output_ts_offset " + offset)));
+        const std::string source = folder.Write(
+            "joined.ts", first + ReadBytes(folder.Make("second.ts", tone + "-output_ts_offset " + offset)));
         const double length = SecondsOfSound(ToWave(source));
         EXPECT_NEAR(length, 4, 0.05);
         for (const wchar_t* const type : {KMT_PROFILETYPE_AUDIO_AAC, KMT_PROFILETYPE_AUDIO_OGG_VORBIS,
@@ -197,7 +186,7 @@ TEST_F(UntidySources, AreFoundBehindJunkAndLargeTags)
         for (const std::string& front : {junk, tag, tag + junk})
         {
             SCOPED_TRACE(name + std::to_string(front.size()));
-            EXPECT_NEAR(SecondsOfSound(ToWave(Write("wrong_name.wav", front + Read(plain)))), 1, 0.08);
+            EXPECT_NEAR(SecondsOfSound(ToWave(folder.Write("wrong_name.wav", front + ReadBytes(plain)))), 1, 0.08);
         }
     }
 }

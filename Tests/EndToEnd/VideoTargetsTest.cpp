@@ -1,16 +1,14 @@
 // Films of all kinds into video files, the way a client does it.
-#include "Conversions.h"
-#include "FlashAndBeep.h"
+#include "Support/Conversions.h"
+#include "Support/FlashAndBeep.h"
 
 #include "Interfaces/KMTProfileProperties.h"
 #include "Support/DisplayMatrix.h"
 #include "Support/MediaGraph.h"
+#include "Support/ProcessState.h"
 
 #include <algorithm>
-#include <csignal>
 #include <memory>
-
-#include <sys/resource.h>
 
 namespace
 {
@@ -120,7 +118,7 @@ constexpr TargetRow Targets[] = {
     {".hevc.mkv", Mkv, L"Encoding.Video.Hevc", "hevc"},    {".mpeg4.mkv", Mkv, L"Encoding.Video.Mpeg4", "mpeg4"},
 };
 
-const Conversions::Settings AsSource{{Video::Width, 0}, {Video::Height, 0}, {Video::FrameRate, 0.0}};
+const Settings AsSource{{Video::Width, 0}, {Video::Height, 0}, {Video::FrameRate, 0.0}};
 
 TEST(VideoTargets, TakeEverySource)
 {
@@ -144,12 +142,11 @@ TEST(VideoTargets, TakeEverySource)
         conversions.push_back(std::make_unique<Conversions>());
         for (const TargetRow& target : Targets)
         {
-            ASSERT_EQ(
-                conversions.back()->Add(folder.WidePath(source.name), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
-                                        folder.WidePath(source.name + std::string(target.extension)),
-                                        AsSource + Conversions::Settings{{General::KDProfileType, target.container},
-                                                                         {Video::Encoding, target.encoding}}),
-                S_OK);
+            ASSERT_EQ(conversions.back()->Add(folder.WidePath(source.name), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                                              folder.WidePath(source.name + std::string(target.extension)),
+                                              AsSource + Settings{{General::KDProfileType, target.container},
+                                                                  {Video::Encoding, target.encoding}}),
+                      S_OK);
         }
         conversions.back()->Start();
     }
@@ -227,7 +224,7 @@ TEST(VideoTargets, FollowProfileAndOptions)
     {
         const char* name;
         const char* source = "film.mkv";
-        Conversions::Settings settings;
+        Settings settings;
         std::function<void(Conversions&, LONG)> prepare = [](Conversions&, LONG) {};
         std::function<void(const Film&)> check;
     };
@@ -559,13 +556,12 @@ TEST(VideoTargets, FollowProfileAndOptions)
                                                                  : Mp4;
         ASSERT_EQ(conversions.Add(folder.WidePath(row.source), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
                                   folder.WidePath(row.name),
-                                  AsSource + Conversions::Settings{{General::KDProfileType, container}} + row.settings),
+                                  AsSource + Settings{{General::KDProfileType, container}} + row.settings),
                   S_OK)
             << row.name;
         row.prepare(conversions, file);
     }
-    conversions.Start();
-    EXPECT_EQ(conversions.Wait(), std::vector<std::string>(std::size(cases), "Finished"));
+    EXPECT_EQ(conversions.Run(), std::vector<std::string>(std::size(cases), "Finished"));
     for (const Case& row : cases)
     {
         SCOPED_TRACE(row.name);
@@ -634,8 +630,7 @@ TEST(VideoTargets, MakeTheBestOfDamagedFilms)
             ASSERT_EQ(conversions.Add(folder.WidePath(row.source), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
                                       folder.WidePath("target.mp4"), AsSource, row.start),
                       S_OK);
-            conversions.Start();
-            EXPECT_EQ(conversions.Wait(), std::vector<std::string>{row.result});
+            EXPECT_EQ(conversions.Run(), std::vector<std::string>{row.result});
         } // ends when the job has cleaned up
         if (row.length)
         {
@@ -654,20 +649,13 @@ TEST(VideoTargets, TellThatTemporaryFilesHaveNoRoom)
     for (const wchar_t* const encoding : {L"Encoding.Video.Avc", L"Encoding.Video.Hevc", L"Encoding.Video.Mpeg4"})
         ASSERT_EQ(conversions.Add(folder.WidePath("film.mkv"), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
                                   folder.WidePath(Utf8FromWide(encoding) + ".mp4"),
-                                  AsSource + Conversions::Settings{{Video::Encoding, encoding},
-                                                                   {Video::BitrateMode, L"BitrateMode.Average"},
-                                                                   {Video::Bitrate, 100000},
-                                                                   {General::EncodingPass, 2}}),
+                                  AsSource + Settings{{Video::Encoding, encoding},
+                                                      {Video::BitrateMode, L"BitrateMode.Average"},
+                                                      {Video::Bitrate, 100000},
+                                                      {General::EncodingPass, 2}}),
                   S_OK);
-    rlimit before{};
-    getrlimit(RLIMIT_FSIZE, &before);
-    const rlimit full{100, before.rlim_max};
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &full);
-    conversions.Start();
-    EXPECT_EQ(conversions.Wait(), std::vector<std::string>(3, "Failed " + std::to_string(KMT_Error_NotEnoughSpace)));
-    setrlimit(RLIMIT_FSIZE, &before);
-    std::signal(SIGXFSZ, handler);
+    const FileSizeLimit full(100);
+    EXPECT_EQ(conversions.Run(), std::vector<std::string>(3, "Failed " + std::to_string(KMT_Error_NotEnoughSpace)));
 }
 
 // What was there before is there again, and nothing else.
@@ -676,16 +664,7 @@ TEST(VideoTargets, LeaveNothingWhenCancelled)
     const MediaFolder folder;
     folder.Make("film.mkv", "-f lavfi -i testsrc2=s=320x240:r=25:d=60 -c:v libx264 -preset ultrafast");
     std::filesystem::create_directory(folder.Path("out"));
-    std::filesystem::create_directory(folder.Path("temporary"));
-    const char* const before = getenv("TMPDIR");
-    const std::string temporary = before ? before : "/tmp";
-    setenv("TMPDIR", folder.Path("temporary").c_str(), 1);
-    const auto names = [&](const char* name) {
-        std::string all;
-        for (const auto& entry : std::filesystem::directory_iterator(folder.Path(name)))
-            all += entry.path().filename().string() + " ";
-        return all;
-    };
+    const OwnTemporaryFiles temporaryFiles;
     for (const wchar_t* const encoding : {L"Encoding.Video.Avc", L"Encoding.Video.Hevc"})
     {
         for (const int passes : {1, 2})
@@ -694,22 +673,21 @@ TEST(VideoTargets, LeaveNothingWhenCancelled)
             Conversions conversions;
             ASSERT_EQ(conversions.Add(folder.WidePath("film.mkv"), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
                                       folder.WidePath("out/a.mkv"),
-                                      AsSource + Conversions::Settings{{General::KDProfileType, Mkv},
-                                                                       {Video::Encoding, encoding},
-                                                                       {Video::BitrateMode, L"BitrateMode.Average"},
-                                                                       {Video::Bitrate, 100000},
-                                                                       {General::EncodingPass, passes}}),
+                                      AsSource + Settings{{General::KDProfileType, Mkv},
+                                                          {Video::Encoding, encoding},
+                                                          {Video::BitrateMode, L"BitrateMode.Average"},
+                                                          {Video::Bitrate, 100000},
+                                                          {General::EncodingPass, passes}}),
                       S_OK);
             conversions.Start();
-            Sleep(400);
+            conversions.WaitForProgress();
             EXPECT_EQ(conversions.Cancel(), S_OK);
             EXPECT_NE(conversions.Wait(), std::vector<std::string>{"Finished"});
-            EXPECT_EQ(names("out"), "a.mkv ");
+            EXPECT_EQ(NamesIn(folder.Path("out")), std::vector<std::string>{"a.mkv"});
             EXPECT_EQ(std::filesystem::file_size(folder.Path("out/a.mkv")), 7u);
-            EXPECT_EQ(names("temporary"), "");
+            EXPECT_EQ(temporaryFiles.Count(), 0);
         }
     }
-    setenv("TMPDIR", temporary.c_str(), 1);
 }
 
 // Hours of silence and of one picture take long to encode.
@@ -720,8 +698,7 @@ TEST(VideoTargets, AreCancelledAtOnce)
     MakePause(folder, film, 100'000);
     Conversions conversions;
     ASSERT_EQ(conversions.Add(folder.WidePath("pause.mkv"), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
-                              folder.WidePath("target.mp4"),
-                              AsSource + Conversions::Settings{{Video::FrameRate, 25.0}}),
+                              folder.WidePath("target.mp4"), AsSource + Settings{{Video::FrameRate, 25.0}}),
               S_OK);
     conversions.Start();
     Sleep(1000);

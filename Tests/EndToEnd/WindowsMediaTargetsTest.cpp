@@ -1,22 +1,18 @@
 // Songs and films into Windows Media files, the way a client does it.
 #include "Jobs.h"
 
-#include "Support/TempFolder.h"
+#include "Support/ProcessState.h"
 
 #include <BuiltInModules.h>
 
 #include <algorithm>
-#include <csignal>
 #include <optional>
 #include <sstream>
-
-#include <sys/resource.h>
 
 namespace
 {
 namespace Audio = KMTAudioProperty;
 namespace Video = KMTVideoProperty;
-using Settings = Conversions::Settings;
 using Results = std::vector<std::string>;
 constexpr const wchar_t* Type = KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC;
 const Settings AsSource{
@@ -105,8 +101,7 @@ TEST(WindowsMediaTargets, AreReadByOthersWithTagsAndIndex)
         ASSERT_EQ(film.pictures.size(), 175u);
         for (size_t i = 0; i < film.pictures.size(); ++i)
             EXPECT_EQ(film.pictures[i].type, i % 75 ? 'P' : 'I') << i;
-        EXPECT_NE(TempFolder::Read(WideFromUtf8(path)).find("\x90\x08\0\x33\xB1\xE5\xCF\x11", 0, 8), std::string::npos)
-            << "index";
+        EXPECT_NE(ReadBytes(path).find("\x90\x08\0\x33\xB1\xE5\xCF\x11", 0, 8), std::string::npos) << "index";
         const std::string sought = AskAbout(path, "packet=pts_time,flags -select_streams v -read_intervals 5%+#1");
         EXPECT_NEAR(std::atof(sought.c_str()), film.pictures[75].time, 0.001);
         EXPECT_NE(sought.find(",K"), std::string::npos);
@@ -276,16 +271,13 @@ protected:
         folder.Make("film.mkv",
                     "-f lavfi -i testsrc2=s=160x120:d=30 -f lavfi -i sine=d=30 -preset ultrafast -c:a flac");
         std::filesystem::create_directory(folder.Path("out"));
-        std::filesystem::create_directory(folder.Path("temporary"));
-        setenv("TMPDIR", folder.Path("temporary").c_str(), 1);
         conversions.emplace();
     }
     ~WindowsMediaFailures() override
     {
         conversions.reset();
         EXPECT_TRUE(std::filesystem::is_empty(folder.Path("out")));
-        EXPECT_TRUE(std::filesystem::is_empty(folder.Path("temporary")));
-        setenv("TMPDIR", temporary.c_str(), 1);
+        EXPECT_EQ(temporaryFiles.Count(), 0);
     }
     void Add(const std::string& target = "out/a.wmv")
     {
@@ -295,22 +287,13 @@ protected:
     void Force(LONG file, const wchar_t* property, const CComVariant& value)
     {
         CComPtr<IKMTranscoderProfileGeneric> profile;
-        CComPtr<IKMProfilePropertyContainer> section;
         conversions->Option<IKMTranscoderOptionGenericProfile>(KMT_OPTION_GENERICPROFILE, {file})->GetProfile(&profile);
-        if (std::wstring_view(property).starts_with(L"KMT.Audio"))
-            profile->GetAudioStreamProperties(0, &section);
-        else
-            profile->GetGeneralProperties(&section);
-        EXPECT_NE(section->SetValue(CComBSTR(property), value), S_OK);
+        EXPECT_NE(SetProperty(profile, property, value), S_OK);
     }
-    Results Run()
-    {
-        conversions->Start();
-        return conversions->Wait();
-    }
+    Results Run() { return conversions->Run(); }
 
-    const std::string temporary = std::filesystem::temp_directory_path();
     const MediaFolder folder;
+    const OwnTemporaryFiles temporaryFiles;
     std::optional<Conversions> conversions;
 };
 
@@ -338,15 +321,8 @@ TEST_F(WindowsMediaFailures, ATargetThatCannotBeMade)
 TEST_F(WindowsMediaFailures, AFileThatCannotGrow)
 {
     Add();
-    rlimit before{};
-    getrlimit(RLIMIT_FSIZE, &before);
-    const rlimit full{20000, before.rlim_max};
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &full);
-    const Results results = Run();
-    setrlimit(RLIMIT_FSIZE, &before);
-    std::signal(SIGXFSZ, handler);
-    EXPECT_EQ(results, Failed(KMT_Error_Mp3HDFormatLimit));
+    const FileSizeLimit full(20000);
+    EXPECT_EQ(Run(), Failed(KMT_Error_Mp3HDFormatLimit));
 }
 
 TEST_F(WindowsMediaFailures, AMissingRuntime)
@@ -360,17 +336,8 @@ TEST_F(WindowsMediaFailures, ACancel)
 {
     Add();
     conversions->Start();
-    CComPtr<IKMTranscoderProgress> root, job;
-    (*conversions)->GetProgress(&root);
-    ASSERT_EQ(root->GetChild(0, &job), S_OK);
-    TranscoderJobState state{};
-    for (double done = 0; done == 0 && state < TranscoderJobState_Finished; Sleep(2))
-    {
-        job->GetProgress(&done);
-        job->GetJobState(&state);
-    }
+    conversions->WaitForProgress();
     EXPECT_EQ(conversions->Cancel(), S_OK);
-    job->GetJobState(&state);
-    EXPECT_EQ(state, TranscoderJobState_Aborted);
+    EXPECT_EQ(StateOf(conversions->Job(0)), TranscoderJobState_Aborted);
 }
 } // namespace

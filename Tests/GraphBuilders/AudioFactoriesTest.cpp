@@ -1,9 +1,10 @@
 // The chains of the audio formats: which filters stand behind the decoded sound, and what they are told.
 #include "KMTTranscoder/GraphBuilders/KMTBaseGraphBuilders.h"
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
-#include "Tests/Support/EncoderJob.h"
-#include "Tests/Support/FakeFilters.h"
-#include "Tests/Support/RecordingLogger.h"
+#include "Support/EncoderJob.h"
+#include "Support/FakeFilters.h"
+#include "Support/RecordingLogger.h"
+#include "Support/TypedProfiles.h"
 
 #include <KMTProfileProperties.h>
 
@@ -287,13 +288,7 @@ TEST_F(AudioFactories, CheckTheirArguments)
 TEST_F(AudioFactories, CheckTypedProfilesOfTheirOwnType)
 {
     using namespace GraphBuilders;
-    CComPtr<IKMTranscoderProfileFactory> profiles;
-    ASSERT_EQ(profiles.CoCreateInstance(CLSID_KMTranscoderProfileFactory), S_OK);
-    const auto make = [&](const wchar_t* type) {
-        CComPtr<IKMTranscoderProfile> profile;
-        EXPECT_EQ(profiles->CreateProfile(CComBSTR(type), nullptr, &profile), S_OK);
-        return profile;
-    };
+    const auto make = TypedProfiles::Create;
     const auto aac = CreateEncoderGraphFactoryAAC(), mp3Hd = CreateEncoderGraphFactoryMp3Hd(),
                ape = CreateEncoderGraphFactoryAPE(), wave = CreateEncoderGraphFactoryWave();
     const auto source = Source();

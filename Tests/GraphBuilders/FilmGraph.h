@@ -4,9 +4,9 @@
 #include "KMTTranscoder/GraphBuilders/KMTTranscoderDirectShowGraphFactoryRegistry.h"
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
 #include "Runtime/ObjectMediaType.h"
-#include "Tests/EndToEnd/FlashAndBeep.h"
-#include "Tests/Support/FakeItems.h"
-#include "Tests/Support/MediaGraph.h"
+#include "Support/FlashAndBeep.h"
+#include "Support/FakeItems.h"
+#include "Support/MediaGraph.h"
 
 class FilmGraph : public testing::Test
 {

@@ -5,10 +5,10 @@
 #include "KMTTranscoder/Options/ListOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "Runtime/KMCFPropertyAccessor.h"
-#include "Tests/Support/EncoderJob.h"
-#include "Tests/Support/FakeFilters.h"
-#include "Tests/Support/FakeItems.h"
-#include "Tests/Support/RecordingLogger.h"
+#include "Support/EncoderJob.h"
+#include "Support/FakeFilters.h"
+#include "Support/FakeItems.h"
+#include "Support/RecordingLogger.h"
 
 #include <KMTProfileProperties.h>
 

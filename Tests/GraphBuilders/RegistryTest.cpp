@@ -1,10 +1,10 @@
 // The registry: its lifetime, whom it chooses, and how the end of a graph is bound to its target.
 #include "KMTTranscoder/GraphBuilders/KMTTranscoderDirectShowGraphFactoryRegistry.h"
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
-#include "Tests/Support/EncoderJob.h"
-#include "Tests/Support/FakeFilters.h"
-#include "Tests/Support/RecordingLogger.h"
-#include "Tests/Support/TempFolder.h"
+#include "Support/EncoderJob.h"
+#include "Support/FakeFilters.h"
+#include "Support/RecordingLogger.h"
+#include "Support/TempFolder.h"
 
 #include <KMTRealtime.h>
 #include <wmsdk.h>
@@ -274,7 +274,7 @@ TEST(GraphFactoryRegistry, GivesTheAsfWriterAFileSink)
     Write(writer->sinks[0], &IWMWriterSink::OnHeader, "HEADER");
     Write(writer->sinks[0], &IWMWriterSink::OnDataUnit, "two");
     EXPECT_EQ(writer->sinks[0]->OnEndWriting(), S_OK);
-    EXPECT_EQ(TempFolder::Read(folder / L"a b.wmv"), "HEADERonetwo");
+    EXPECT_EQ(ReadBytes(folder / L"a b.wmv"), "HEADERonetwo");
 
     // What is no local file is left to the filter itself.
     EXPECT_EQ(registry->SetOutputUri(sink, CComBSTR(L"http://localhost/a.wmv")), S_FALSE);

@@ -6,11 +6,11 @@
 #include "KMTTranscoder/Options/ListOptions.h"
 #include "KMTTranscoder/Options/MetaDataOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
-#include "Tests/Support/EncoderJob.h"
-#include "Tests/Support/FakeFilters.h"
-#include "Tests/Support/FakeItems.h"
-#include "Tests/Support/MediaGraph.h"
-#include "Tests/Support/RecordingLogger.h"
+#include "Support/EncoderJob.h"
+#include "Support/FakeFilters.h"
+#include "Support/FakeItems.h"
+#include "Support/MediaGraph.h"
+#include "Support/RecordingLogger.h"
 
 #include <KMTProfileProperties.h>
 
@@ -325,10 +325,7 @@ TEST_F(GraphBeginnings, LeaveSoundOfRealtimeTargetsThatKeepIt)
     const auto info = item->AddOption<COptionGetSourceInfo>(KMT_OPTION_GETSOURCEINFO);
     ASSERT_EQ(info->AddStreamInfo(0, 48000, 2, 16), S_OK);
     ASSERT_EQ(info->AddStreamInfo(9, 48000, 6, 16), S_OK); // AC-3 over S/PDIF
-    CComPtr<IKMTranscoderProfileFactory> profiles;
-    CComPtr<IKMTranscoderProfile> profile;
-    ASSERT_EQ(profiles.CoCreateInstance(CLSID_KMTranscoderProfileFactory), S_OK);
-    ASSERT_EQ(profiles->CreateProfile(CComBSTR(KMT_PROFILETYPE_REALTIME), nullptr, &profile), S_OK);
+    const auto profile = TypedProfiles::Create(KMT_PROFILETYPE_REALTIME);
     const struct
     {
         const wchar_t* name;

@@ -2,8 +2,8 @@
 #include "FilmGraph.h"
 #include "KMTTranscoder/GraphBuilders/Transform/PictureTarget.h"
 #include "KMTTranscoder/Options/ListOptions.h"
-#include "Tests/Support/EncoderJob.h"
-#include "Tests/Support/TypedProfiles.h"
+#include "Support/EncoderJob.h"
+#include "Support/TypedProfiles.h"
 
 #include <ClassTable.h>
 #include <KMTProfileProperties.h>

@@ -1,5 +1,5 @@
 // What the options of a film's item do to the finished file.
-#include "Tests/Items/ItemFixture.h"
+#include "Support/ItemFixture.h"
 
 #include <algorithm>
 

@@ -5,8 +5,8 @@
 #include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
 #include "KMTTranscoder/Helper/WindowsMedia/WmvDecoderComplexity.h"
 #include "KMTTranscoder/Helper/WindowsMedia/WriterCallbacks.h"
-#include "Tests/Support/EncoderJob.h"
-#include "Tests/Support/TypedProfiles.h"
+#include "Support/EncoderJob.h"
+#include "Support/TypedProfiles.h"
 
 namespace
 {
@@ -51,12 +51,12 @@ protected:
         {
             char piece[777];
             ULONG read = 0;
-            EXPECT_EQ(reader->Read(reinterpret_cast<BYTE*>(piece), sizeof piece, &read, 60000), S_OK);
+            EXPECT_EQ(reader->Read(reinterpret_cast<BYTE*>(piece), sizeof piece, &read, Patience), S_OK);
             bytes.append(piece, read);
         }
         return bytes;
     }
-    LONG WaitForEnd(LONG milliseconds = 60000)
+    LONG WaitForEnd(LONG milliseconds = Patience)
     {
         LONG code = 0;
         CComQIPtr<IMediaEvent>(graph->Get())->WaitForCompletion(milliseconds, &code);

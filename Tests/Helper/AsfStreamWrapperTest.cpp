@@ -1,5 +1,5 @@
 #include "Helper/AsfStreamWrapper.h"
-#include "Tests/Support/Com.h"
+#include "Support/Com.h"
 
 #include <functional>
 

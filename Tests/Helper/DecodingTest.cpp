@@ -1,7 +1,7 @@
 #include "Helper/Decoding.h"
 #include "Helper/SourceGraphBuilder.h"
-#include "Tests/Support/FakeFilters.h"
-#include "Tests/Support/RecordingLogger.h"
+#include "Support/FakeFilters.h"
+#include "Support/RecordingLogger.h"
 
 #include <algorithm>
 

@@ -1,5 +1,5 @@
 #include "Helper/FileAccess.h"
-#include "Tests/Support/Com.h"
+#include "Support/Com.h"
 
 #include <ClassTable.h>
 

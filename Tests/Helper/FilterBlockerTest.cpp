@@ -1,6 +1,6 @@
 #include "Helper/FilterBlocker.h"
-#include "Tests/Support/FakeFilters.h"
-#include "Tests/Support/RecordingLogger.h"
+#include "Support/FakeFilters.h"
+#include "Support/RecordingLogger.h"
 
 namespace
 {

@@ -1,6 +1,6 @@
 #include "Helper/DirectShowHelper.h"
-#include "Tests/Support/FakeFilters.h"
-#include "Tests/Support/RecordingLogger.h"
+#include "Support/FakeFilters.h"
+#include "Support/RecordingLogger.h"
 
 #include <KavoFilters.h>
 

@@ -1,5 +1,5 @@
 #include "Helper/DirectShowHelper.h"
-#include "Tests/Support/FakeFilters.h"
+#include "Support/FakeFilters.h"
 
 using namespace DirectShowHelper;
 

@@ -1,8 +1,10 @@
 // The toolkit with the real filters: from a file to the samples in it.
 #include "Helper/Decoding.h"
 #include "Helper/SourceFilters.h"
-#include "Tests/Support/FakeFilters.h"
-#include "Tests/Support/TempFolder.h"
+#include "Support/FakeFilters.h"
+#include "Support/TempFolder.h"
+#include "Support/FakeStreams.h"
+#include "Support/Waiting.h"
 
 #include <KavoFilters.h>
 
@@ -68,15 +70,11 @@ std::string Transcode(IStream* stream, const wchar_t* path, const wchar_t* media
     EXPECT_EQ(control->Run(), S_OK);
     LONG code = 0;
     LONG_PTR first = 0, second = 0;
-    EXPECT_EQ(CComQIPtr<IMediaEvent>(graph)->GetEvent(&code, &first, &second, 20'000), S_OK);
+    EXPECT_EQ(CComQIPtr<IMediaEvent>(graph)->GetEvent(&code, &first, &second, Patience), S_OK);
     EXPECT_EQ(code, EC_COMPLETE);
     EXPECT_EQ(control->Stop(), S_OK);
 
-    ULARGE_INTEGER size{};
-    EXPECT_EQ(target->Seek({0}, STREAM_SEEK_END, &size), S_OK);
-    std::string file(size.QuadPart, '\0');
-    EXPECT_EQ(target->Seek({0}, STREAM_SEEK_SET, nullptr), S_OK);
-    EXPECT_EQ(target->Read(file.data(), static_cast<ULONG>(file.size()), nullptr), S_OK);
+    const std::string file = BytesOf(target);
     const size_t data = file.find("data");
     return data == std::string::npos ? file : file.substr(data + 8);
 }

@@ -1,7 +1,7 @@
 #include "Helper/DirectShowHelper.h"
 #include "Helper/SourceFilters.h"
-#include "Tests/Support/FakeFilters.h"
-#include "Tests/Support/RecordingLogger.h"
+#include "Support/FakeFilters.h"
+#include "Support/RecordingLogger.h"
 
 #include <KavoFilters.h>
 

@@ -1,4 +1,5 @@
-#include "Tests/Items/ItemFixture.h"
+#include "Support/ItemFixture.h"
+#include "Support/ProcessState.h"
 
 #include "Runtime/Foundation.h"
 
@@ -9,12 +10,6 @@ namespace
 {
 constexpr char Tags[] = " -metadata title=Tone -metadata artist=Nobody -metadata album=Tests -metadata track=3 "
                         "-metadata date=2001 -metadata genre=Noise ";
-
-// Seconds of sound in a file.
-double GetLength(const std::string& path)
-{
-    return static_cast<double>(DecodeSound(path, "s16le", "-ac 1 -ar 8000").size()) / 16000;
-}
 
 // A generic profile whose general section also asks for two passes, as none of the sound formats' own profiles does.
 class TwoPassProfile : public CComObjectRootEx<CComMultiThreadModel>,
@@ -100,7 +95,7 @@ TEST_F(ItemTest, ConvertsToEverySoundFormatWithTheTagsOfTheSource)
         EXPECT_EQ(GetProgress(), 1.0);
         const std::string path = folder.Path(target.name);
         EXPECT_EQ(target.isLossless, DecodeSound(path) == sound) << target.name;
-        EXPECT_NEAR(GetLength(path), 2, 0.1) << target.name;
+        EXPECT_NEAR(SecondsOfSound(path), 2, 0.1) << target.name;
         MetadataList metaData;
         StreamCountInfo streams;
         EXPECT_EQ(MetadataHelper::ExtractMetadataFromFile(WideFromUtf8(path).c_str(), metaData, streams, true), S_OK);
@@ -205,7 +200,7 @@ TEST_F(ItemTest, WritesIntoTheClientsStream)
         GetOption<IKMTranscoderOptionSetOutputStream>(GetItem(), KMT_OPTION_SETOUTPUTSTREAM)->SetOutputStream(stream);
         ASSERT_EQ(Convert(folder.WidePath("unused")), S_OK);
         EXPECT_FALSE(std::filesystem::exists(folder.Path("unused")));
-        EXPECT_NEAR(GetLength(folder.Path("stream")), 1, 0.1);
+        EXPECT_NEAR(SecondsOfSound(folder.Path("stream")), 1, 0.1);
         EXPECT_EQ(AskAbout(folder.Path("stream"), "format_tags=title"), "Tone");
     }
 }
@@ -224,6 +219,7 @@ TEST_F(ItemTest, EncodesAacInTwoPasses)
               S_OK);
     GetOption<IKMTranscoderOptionRange>(GetItem(), KMT_OPTION_RANGE)->SetRange(10'000'000, 30'000'000);
 
+    const OwnTemporaryFiles temporaryFiles;
     const auto countPassFiles = [] {
         const std::filesystem::directory_iterator files(Utf8FromWide(GetTempFolder()));
         return std::count_if(begin(files), end(files),
@@ -239,6 +235,6 @@ TEST_F(ItemTest, EncodesAacInTwoPasses)
     EXPECT_LE(lastOfFirstPass, 0.5);
     EXPECT_EQ(GetProgress(), 1.0);
     EXPECT_EQ(countPassFiles(), before);
-    EXPECT_NEAR(GetLength(folder.Path("song.m4a")), 2, 0.1);
+    EXPECT_NEAR(SecondsOfSound(folder.Path("song.m4a")), 2, 0.1);
     EXPECT_EQ(AskAbout(folder.Path("song.m4a"), "format_tags=title"), "Tone");
 }

@@ -1,5 +1,5 @@
 // Films keep their streams, in the order and with the languages of the item.
-#include "Tests/Items/ItemFixture.h"
+#include "Support/ItemFixture.h"
 
 #include <algorithm>
 

@@ -1,5 +1,5 @@
 // The tree that a client sees: items, their streams, options and metadata.
-#include "Tests/Items/ItemFixture.h"
+#include "Support/ItemFixture.h"
 
 namespace
 {

@@ -2,8 +2,8 @@
 #include "KMTTranscoder/Helper/Metadata/MetadataContainers.h"
 #include "KMTTranscoder/Helper/Metadata/MetadataHelper.h"
 #include "Interfaces/KMTItems.h"
-#include "Tests/Support/Com.h"
-#include "Tests/Support/MediaGraph.h"
+#include "Support/Com.h"
+#include "Support/MediaGraph.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
 #include "KMTTranscoder/System/Iso639LanguageTable.h"
-#include "Tests/Support/Com.h"
-#include "Tests/Support/MediaGraph.h"
+#include "Support/Com.h"
+#include "Support/MediaGraph.h"
 
 namespace
 {

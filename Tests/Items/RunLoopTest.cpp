@@ -1,7 +1,5 @@
 // What happens while a graph runs: its events, pauses and the end.
-#include "Tests/Items/ItemFixture.h"
-
-#include <thread>
+#include "Support/ItemFixture.h"
 
 namespace
 {
@@ -83,9 +81,8 @@ TEST_F(RunLoop, HoldsStillWhilePausedAndCanBeCancelledThen)
     int pauses = 0;
     controller.onWait = [&] {
         const auto size = [&] { return std::filesystem::file_size(folder.Path("out.wav")); };
-        std::this_thread::sleep_for(std::chrono::milliseconds(300)); // what is under way ends
-        const auto paused = size();
-        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        const auto paused = WaitUntilStill(size, 300); // what is under way ends
+        Sleep(300);
         EXPECT_EQ(size(), paused);
         EXPECT_LT(paused, 600 * 44100 * 4u);
         ++pauses;

@@ -1,9 +1,9 @@
 // A job around the ASF writer: two passes, pauses, and pictures that don't tell their fields.
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
 #include "Runtime/ObjectMediaType.h"
-#include "Tests/EndToEnd/FlashAndBeep.h"
-#include "Tests/Items/ItemFixture.h"
-#include "Tests/Support/TypedProfiles.h"
+#include "Support/FlashAndBeep.h"
+#include "Support/ItemFixture.h"
+#include "Support/TypedProfiles.h"
 
 #include <algorithm>
 

@@ -65,7 +65,7 @@ TEST_F(ListFailures, ASourceIsGone)
         callback->answer = [&] { return row.answer; };
         SetAction(KMT_Error_CannotUseSource, row.option);
         EXPECT_EQ(Run().size(), row.results == stopped ? 3u : 5u);
-        EXPECT_EQ(Results(), row.results);
+        EXPECT_EQ(JobResults(), row.results);
         EXPECT_EQ(std::exchange(callback->heard, {}), std::vector<LONG>(row.asked, KMT_Error_CannotUseSource));
         EXPECT_EQ(Files(), row.results == stopped ? Names{"a.flac"} : (Names{"a.flac", "c.flac"}));
     }
@@ -94,10 +94,10 @@ TEST_F(ListFailures, ATrackBreaksOffInItsMiddle)
         failures = failingReads;
         Run();
         EXPECT_EQ(std::exchange(callback->heard, {}), Names{"6 in 2"});
-        return Results();
+        return JobResults();
     };
     const Names all{"Track 01.wav", "Track 02.wav", "Track 03.wav"};
-    const auto isWhole = [&] { return Bytes(Out(all[1])).find(image.samples[1]) != std::string::npos; };
+    const auto isWhole = [&] { return ReadBytes(Out(all[1])).find(image.samples[1]) != std::string::npos; };
 
     EXPECT_EQ(run(KMT_Action_Stop, 1000), (Names{"Finished", "Failed 6", "Aborted"}));
     EXPECT_EQ(Files(), Names{all[0]});
@@ -115,7 +115,7 @@ TEST_F(ListFailures, ATrackBreaksOffInItsMiddle)
     SHCreateStreamOnFileW(folder.WidePath("stream.wav").c_str(), STGM_CREATE | STGM_READWRITE, &stream);
     Option<IKMTranscoderOptionSetOutputStream>(1, KMT_OPTION_SETOUTPUTSTREAM)->SetOutputStream(stream);
     EXPECT_EQ(run(KMT_Action_Retry, 1), Names(3, "Finished"));
-    EXPECT_TRUE(Bytes(folder.Path("stream.wav")) == Bytes(Out(all[1])));
+    EXPECT_TRUE(ReadBytes(folder.Path("stream.wav")) == ReadBytes(Out(all[1])));
 }
 
 // Our Windows Media writer never reports the two errors, so the disc does.
@@ -178,14 +178,14 @@ TEST_F(ListFailures, AMissingClipStopsTheRunOnlyWhenAskedTo)
     const auto option = TranscoderOption<IKMTranscoderOptionEEActionOnError>(KMT_OPTION_EEACTIONONERROR);
     option->SetEEAction(KMT_Action_Stop);
     Run();
-    EXPECT_EQ(Results(), (Names{"Aborted 4", "Aborted"}));
+    EXPECT_EQ(JobResults(), (Names{"Aborted 4", "Aborted"}));
 
     const auto callback = Make<ClipCallback>();
     callback->answer = KMT_Action_Stop;
     Register(callback);
     option->SetEEAction(KMT_Action_Continue);
     Run();
-    EXPECT_EQ(Results(), (Names{"Aborted 4", "Aborted"}));
+    EXPECT_EQ(JobResults(), (Names{"Aborted 4", "Aborted"}));
     EXPECT_NEAR(SoundLength(Film(Out("Timeline 0.wav"))), 2, 0.01);
 }
 
@@ -206,9 +206,9 @@ TEST_F(ListFailures, ExistingTargets)
         std::ofstream(Out("a.mp3")) << "old";
         SetAction(KMT_Error_FileExists, row.action);
         Run();
-        EXPECT_EQ(Results(), Names{row.result});
+        EXPECT_EQ(JobResults(), Names{row.result});
         EXPECT_EQ(Files().size(), row.files);
-        EXPECT_EQ(Bytes(Out("a.mp3")) == "old", row.action != KMT_Action_Overwrite);
+        EXPECT_EQ(ReadBytes(Out("a.mp3")) == "old", row.action != KMT_Action_Overwrite);
     }
 }
 
@@ -216,11 +216,11 @@ TEST_F(ListFailures, NoItemWritesOverASourceOrAResult)
 {
     for (const char* name : {"a.flac", "a.wav", "b.wav", "out/b.mp3"})
         ASSERT_EQ(Add(MakeSong(name)), S_OK);
-    const std::string source = Bytes(Out("b.mp3"));
+    const std::string source = ReadBytes(Out("b.mp3"));
     SetAll(KMT_PROFILETYPE_AUDIO_MP3);
     RunAllItems();
     EXPECT_EQ(Files(), (Names{"a (2).mp3", "a.mp3", "b (2).mp3", "b (3).mp3", "b.mp3"}));
-    EXPECT_TRUE(Bytes(Out("b.mp3")) == source);
+    EXPECT_TRUE(ReadBytes(Out("b.mp3")) == source);
 }
 
 TEST_F(ListFailures, ACancelOrTheLastReleaseEndsTheItemThatRuns)
@@ -251,11 +251,11 @@ TEST_F(ListFailures, ACancelOrTheLastReleaseEndsTheItemThatRuns)
         else
         {
             transcoder->CancelTranscoder();
-            EXPECT_EQ(Results(), (Names{"Finished", "Aborted 4", "Aborted"}));
+            EXPECT_EQ(JobResults(), (Names{"Finished", "Aborted 4", "Aborted"}));
         }
         EXPECT_EQ(events->Take(), (Events{L"Started", L"Item.Completed", L"Item.Completed", L"Completed"}));
         EXPECT_EQ(Files(), (Names{"Track 01.wav", "Track 02.wav"}));
-        EXPECT_EQ(Bytes(Out("Track 02.wav")), "old");
+        EXPECT_EQ(ReadBytes(Out("Track 02.wav")), "old");
     }
 }
 
@@ -273,7 +273,7 @@ TEST_F(ListFailures, AHandlerCanCancel)
     ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
     completed.get_future().wait();
     transcoder->CancelTranscoder();
-    EXPECT_EQ(Results(), (Names{"Aborted 4", "Aborted"}));
+    EXPECT_EQ(JobResults(), (Names{"Aborted 4", "Aborted"}));
     EXPECT_EQ(Files(), Names{});
 }
 } // namespace

@@ -19,7 +19,7 @@ TEST_F(ListItems, FilesTracksAndTimelinesRunInOrder)
     ASSERT_EQ(files->AddFile(0, CComBSTR(WideFromUtf8(MakeSong("song.flac")))), S_OK);
     ASSERT_EQ(Items(),
               (Names{"File 3", "File 1", "Audio CD track 1", "Audio CD track 3", "Audio CD track 4", "Timeline 2"}));
-    SetGeneric(0, KMT_PROFILETYPE_AUDIO_OGG_VORBIS);
+    EXPECT_EQ(SetGeneric(0, KMT_PROFILETYPE_AUDIO_OGG_VORBIS), S_OK);
     SetTyped(2, KMT_PROFILETYPE_AUDIO_WAVE);
     SetTyped(3, KMT_PROFILETYPE_AUDIO_MP3);
     Option<IKMTranscoderOptionUseItem>(4, KMT_OPTION_USEITEM)->SetUseItem(0);
@@ -43,9 +43,9 @@ TEST_F(ListItems, FilesTracksAndTimelinesRunInOrder)
     const ProcessState before = ProcessState::Settled();
     EXPECT_EQ(Run(), expected);
     EXPECT_EQ(ProcessState::Settled(), before);
-    EXPECT_EQ(Results(), Names(5, "Finished"));
+    EXPECT_EQ(JobResults(), Names(5, "Finished"));
     ASSERT_EQ(Files(), (Names{"Timeline 0.mp4", "Track 01.wav", "Track 03 - Song (Band).mp3", "film.mp4", "song.ogg"}));
-    EXPECT_NE(Bytes(Out("Track 01.wav")).find(image.samples[0]), std::string::npos);
+    EXPECT_NE(ReadBytes(Out("Track 01.wav")).find(image.samples[0]), std::string::npos);
     EXPECT_NEAR(SoundLength(Film(Out("film.mp4"))), 4, 0.15);
     EXPECT_NEAR(Film(Out("Timeline 0.mp4")).length, 1, 0.15);
 
@@ -72,9 +72,7 @@ TEST_F(ListItems, SourcesAreNumberedAndChecked)
     EXPECT_EQ(files->RemoveFile(1), E_INVALIDARG);
     EXPECT_EQ(Timelines()->RemoveTimeline(0), E_INVALIDARG);
 
-    CComVariant value;
-    CComQIPtr<IKMTranscoderTarget>(transcoder)->GetConfigurator(CComBSTR(KMT_CONFIGURATOR_FOLDERPATH), &value);
-    EXPECT_EQ(CComQIPtr<IKMTranscoderConfiguratorFolderPath>(value.punkVal)->SetFolderPath(song), CO_E_BAD_PATH);
+    EXPECT_EQ(TargetFolder()->SetFolderPath(song), CO_E_BAD_PATH);
     RunAllItems();
     EXPECT_EQ(Files(), Names{"song.mp4"});
 }
@@ -114,7 +112,10 @@ TEST_F(ListItems, EveryFormatPlays)
             if (!(typed ? format.typed : format.generic))
                 continue;
             ASSERT_EQ(Add(format.extension == ".wma" ? song : source), S_OK); // this profile refuses films
-            typed ? void(SetTyped(Last(), format.type)) : SetGeneric(Last(), format.type);
+            if (typed)
+                SetTyped(Last(), format.type);
+            else
+                EXPECT_EQ(SetGeneric(Last(), format.type), S_OK);
             const std::string name = (typed ? "typed " : "generic ") + std::to_string(Last());
             SetName(Last(), name);
             targets.emplace_back(name + format.extension, format.hasPictures);
@@ -153,17 +154,16 @@ TEST_F(ListItems, TypedSettingsAndTwoPassesReachTheFile)
     for (LONG i = 0; i < 5; ++i)
     {
         double before = 0, now = 0;
-        for (TranscoderJobState state{}; state < TranscoderJobState_Finished; Sleep(5))
-        {
-            Job(i)->GetJobState(&state);
-            Job(i)->GetProgress(&now);
-            ASSERT_GE(now, before) << i;
-            before = now;
-        }
+        ASSERT_TRUE(Eventually([&] {
+            const bool hasEnded = HasEnded(Job(i));
+            before = std::exchange(now, ProgressOf(Job(i)));
+            return hasEnded || now < before;
+        }));
+        ASSERT_GE(now, before) << i;
         EXPECT_EQ(now, 1) << i;
     }
-    ASSERT_EQ(Results(), Names(5, "Finished"));
-    EXPECT_NEAR(static_cast<double>(Bytes(Out("film.mp3")).size()), 4 * 32000, 6000);
+    ASSERT_EQ(JobResults(), Names(5, "Finished"));
+    EXPECT_NEAR(static_cast<double>(ReadBytes(Out("film.mp3")).size()), 4 * 32000, 6000);
     EXPECT_NEAR(SoundLength(Film(Out("sound.mp4"))), 4, 0.15);
     EXPECT_EQ(Film(Out("film.mp4")).pictures.at(90).width, 320);
     EXPECT_NEAR(Film(Out("silent.wmv")).length, 4, 0.3);
@@ -207,7 +207,7 @@ TEST_F(ListItems, ARangeGivesThatPartOfEverySource)
         Option<IKMTranscoderOptionRange>(item, KMT_OPTION_RANGE)->SetRange(16'000'000, 28'000'000);
     RunAllItems();
 
-    EXPECT_NE(Bytes(Out("Track 01.wav")).find(image.samples[0].substr(120 * 2352, 90 * 2352)), std::string::npos);
+    EXPECT_NE(ReadBytes(Out("Track 01.wav")).find(image.samples[0].substr(120 * 2352, 90 * 2352)), std::string::npos);
     EXPECT_NEAR(SoundLength(Film(Out("Track 01.wav"))), 1.2, 0.001);
     for (const std::string& name : targets)
     {
@@ -242,12 +242,13 @@ TEST_F(ListItems, PictureOptionsAndAStreamAreUsed)
     for (const char* name : {"cropped", "marked", "subtitled", "stream"})
     {
         ASSERT_EQ(Add(source), S_OK);
-        SetGeneric(Last(), KMT_PROFILETYPE_KAVODIGITAL_GENERIC, {{Video::Width, 0}, {Video::Height, 0}});
+        EXPECT_EQ(SetGeneric(Last(), KMT_PROFILETYPE_KAVODIGITAL_GENERIC, {{Video::Width, 0}, {Video::Height, 0}}),
+                  S_OK);
         SetName(Last(), name);
     }
     Option<IKMTranscoderOptionCrop>(0, KMT_OPTION_CROP)->SetCropRect(40, 0, 0, 0);
     const auto mark = Option<IKMTranscoderOptionWatermark>(1, KMT_OPTION_WATERMARK);
-    mark->put_Bitmap(StreamWith(Bytes(folder.Make("mark.png", "-f lavfi -i color=lime:s=40x40 -frames:v 1"))));
+    mark->put_Bitmap(StreamWith(ReadBytes(folder.Make("mark.png", "-f lavfi -i color=lime:s=40x40 -frames:v 1"))));
     mark->put_Position(60, 40, 40, 40);
     mark->put_Enabled(VARIANT_TRUE);
     std::ofstream(folder.Path("text.srt")) << "1\n00:00:00,000 --> 00:00:01,000\nHHH\n";
@@ -300,7 +301,7 @@ TEST_F(ListItems, TracksTakeMetaDataAndMakeWayForAnotherDisc)
     RunAllItems();
     ASSERT_EQ(Files(),
               (Names{"Track 01 - Found0 (Band).flac", "Track 01 - Found0.flac", "Track 01 - Song (Band).flac"}));
-    EXPECT_NE(Bytes(Out("Track 01 - Found0.flac")).find("=Found0"), std::string::npos);
+    EXPECT_NE(ReadBytes(Out("Track 01 - Found0.flac")).find("=Found0"), std::string::npos);
 
     ASSERT_EQ(Add(MakeSong("song.wav")), S_OK);
     Insert(CdImage({{20}, {20}}));

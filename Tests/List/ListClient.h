@@ -3,7 +3,7 @@
 
 #include "Support/CdImage.h"
 #include "Support/TypedProfiles.h"
-#include "Timeline/TimelineClient.h"
+#include "Support/TimelineClient.h"
 
 class ListClient : public TimelineClient
 {
@@ -37,13 +37,6 @@ protected:
         return names;
     }
     LONG Last() { return static_cast<LONG>(Items().size()) - 1; }
-    CComPtr<IKMTranscoderProgress> Job(LONG index)
-    {
-        CComPtr<IKMTranscoderProgress> root, job;
-        EXPECT_EQ(transcoder->GetProgress(&root), S_OK);
-        EXPECT_EQ(root->GetChild(index, &job), S_OK);
-        return job;
-    }
 
     CComPtr<IKMTranscoderProfile> SetTyped(LONG item, const wchar_t* type)
     {
@@ -56,12 +49,6 @@ protected:
     {
         for (LONG item = 0; item <= Last(); ++item)
             SetTyped(item, type);
-    }
-    void SetGeneric(LONG item, const wchar_t* type, const Conversions::Settings& settings = {})
-    {
-        EXPECT_EQ(Option<IKMTranscoderOptionGenericProfile>(item, KMT_OPTION_GENERICPROFILE)
-                      ->SetProfile(Conversions::MakeProfile(type, settings)),
-                  S_OK);
     }
     // The list adds the extension.
     void SetName(LONG item, const std::string& name)
@@ -77,14 +64,9 @@ protected:
     void RunAllItems()
     {
         Run();
-        ASSERT_EQ(Results(), Names(Items().size(), "Finished"));
+        ASSERT_EQ(JobResults(), Names(Items().size(), "Finished"));
     }
 
-    static std::string Bytes(const std::string& path)
-    {
-        std::ifstream file(path, std::ios::binary);
-        return {std::istreambuf_iterator<char>(file), {}};
-    }
     static double SoundLength(const Film& film)
     {
         if (film.sounds.empty())

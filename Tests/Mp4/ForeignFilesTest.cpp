@@ -1,7 +1,7 @@
 // Files that the codec library's muxers wrote, compared with what its prober says of them; and the other way round.
 #include "Mp4/KM4FMetadata.h"
 #include "Mp4/MovieTools.h"
-#include "Support/TempFolder.h"
+#include "Support/Tools.h"
 
 #include <zlib.h>
 
@@ -13,19 +13,6 @@
 
 namespace
 {
-
-std::string Output(const std::string& command)
-{
-    std::string text;
-    if (FILE* pipe = popen(command.c_str(), "r"))
-    {
-        char buffer[4096];
-        while (const size_t count = fread(buffer, 1, sizeof buffer, pipe))
-            text.append(buffer, count);
-        pclose(pipe);
-    }
-    return text;
-}
 
 struct Packet
 {
@@ -42,9 +29,9 @@ std::map<uint32_t, std::vector<Packet>> Probe(const std::string& file)
     std::map<std::string, uint32_t> ids;
     std::vector<std::pair<std::string, Packet>> packets;
     std::map<std::string, std::string> fields;
-    std::istringstream lines(Output("ffprobe -v error -show_data_hash adler32 -of default -show_entries "
-                                    "stream=index,id:packet=stream_index,pts_time,dts_time,size,flags,data_hash '" +
-                                    file + "'"));
+    std::istringstream lines(RunTool("ffprobe -v error -show_data_hash adler32 -of default -show_entries "
+                                     "stream=index,id:packet=stream_index,pts_time,dts_time,size,flags,data_hash '" +
+                                     file + "'"));
     for (std::string line; std::getline(lines, line);)
     {
         if (line == "[/STREAM]")
@@ -78,19 +65,15 @@ std::string Hash(const std::string& data)
 class Mp4ForeignFiles : public testing::Test
 {
 protected:
-    std::string Path(const std::string& name) const { return (m_folder.Path() / name).native(); }
+    std::string Path(const std::string& name) const { return m_folder.Path(name); }
 
     // Twelve seconds of small pictures with reordering, and two tracks of sound.
     void SetUp() override
     {
-        Make("clip.mkv", "-f lavfi -i testsrc2=size=64x48:rate=25:duration=12 "
-                         "-f lavfi -i sine=frequency=440:duration=12:sample_rate=48000 "
-                         "-f lavfi -i sine=frequency=880:duration=12:sample_rate=44100 -map 0 -map 1 -map 2 "
-                         "-c:v libx264 -preset veryfast -g 25 -bf 2 -pix_fmt yuv420p -c:a aac -b:a 32k");
-    }
-    void Make(const std::string& name, const std::string& arguments) const
-    {
-        Output("ffmpeg -nostdin -v error -y " + arguments + " '" + Path(name) + "' 2>&1");
+        m_folder.Make("clip.mkv", "-f lavfi -i testsrc2=size=64x48:rate=25:duration=12 "
+                                  "-f lavfi -i sine=frequency=440:duration=12:sample_rate=48000 "
+                                  "-f lavfi -i sine=frequency=880:duration=12:sample_rate=44100 -map 0 -map 1 -map 2 "
+                                  "-c:v libx264 -preset veryfast -g 25 -bf 2 -pix_fmt yuv420p -c:a aac -b:a 32k");
     }
     MoviePtr Open(const std::string& name, uint32_t mode = KM4FOpenRead) const
     {
@@ -102,7 +85,7 @@ protected:
         return MoviePtr(movie);
     }
 
-    TempFolder m_folder;
+    MediaFolder m_folder;
 };
 
 struct ForeignCase
@@ -129,7 +112,7 @@ TEST_F(Mp4ForeignFiles, HoldTheSamplesThatTheProberSees)
 {
     for (const ForeignCase& c : kForeign)
     {
-        Make(c.name, "-i '" + Path("clip.mkv") + "' " + c.arguments);
+        m_folder.Make(c.name, "-i '" + Path("clip.mkv") + "' " + c.arguments);
         MoviePtr movie = Open(c.name);
         ASSERT_TRUE(movie) << c.name;
         const auto streams = Probe(Path(c.name));
@@ -165,7 +148,7 @@ TEST_F(Mp4ForeignFiles, HoldTheSamplesThatTheProberSees)
             }
         }
         const double duration = std::atof(
-            Output("ffprobe -v error -show_entries format=duration -of csv=p=0 '" + Path(c.name) + "'").c_str());
+            RunTool("ffprobe -v error -show_entries format=duration -of csv=p=0 '" + Path(c.name) + "'").c_str());
         const KM4FMovieHeader& header = *movie->root->moov->mvhd;
         EXPECT_NEAR(static_cast<double>(header.duration) / header.timescale, duration, 0.09) << c.name;
     }
@@ -176,7 +159,8 @@ TEST_F(Mp4ForeignFiles, MetadataAndChapters)
     m_folder.Write(L"chapters",
                    ";FFMETADATA1\ntitle=A title\n[CHAPTER]\nTIMEBASE=1/1000\nSTART=0\nEND=5000\ntitle=One\n"
                    "[CHAPTER]\nTIMEBASE=1/1000\nSTART=5000\nEND=12000\ntitle=Two\n");
-    Make("chapters.mp4", "-i '" + Path("clip.mkv") + "' -i '" + Path("chapters") + "' -map_metadata 1 -map 0 -c copy");
+    m_folder.Make("chapters.mp4",
+                  "-i '" + Path("clip.mkv") + "' -i '" + Path("chapters") + "' -map_metadata 1 -map 0 -c copy");
     MoviePtr movie = Open("chapters.mp4");
     ASSERT_TRUE(movie);
     const KM4FMetadataItem* title = FindMetadataItem(movie.get(), "\xA9nam", KM4FMetadataItunes, nullptr);
@@ -190,7 +174,7 @@ TEST_F(Mp4ForeignFiles, MetadataAndChapters)
 
 TEST_F(Mp4ForeignFiles, AsfHeader)
 {
-    Make("movie.wmv", "-i '" + Path("clip.mkv") + "' -map 0:0 -map 0:1 -c:v wmv2 -c:a wmav2");
+    m_folder.Make("movie.wmv", "-i '" + Path("clip.mkv") + "' -map 0:0 -map 0:1 -c:v wmv2 -c:a wmav2");
     MoviePtr movie = Open("movie.wmv", KM4FOpenScan);
     ASSERT_TRUE(movie);
     KM4FTrackInfo info;
@@ -206,7 +190,7 @@ TEST_F(Mp4ForeignFiles, AsfHeader)
 // What the splitter writes, as others see it.
 TEST_F(Mp4ForeignFiles, PartsPlayEverywhere)
 {
-    Make("source.mp4", "-i '" + Path("clip.mkv") + "' -map 0 -c copy");
+    m_folder.Make("source.mp4", "-i '" + Path("clip.mkv") + "' -map 0 -c copy");
     const auto source = Probe(Path("source.mp4"));
     struct Job
     {
@@ -241,7 +225,7 @@ TEST_F(Mp4ForeignFiles, PartsPlayEverywhere)
         std::map<uint32_t, size_t> done;
         for (const std::string& file : job.parts)
         {
-            EXPECT_EQ(Output("ffmpeg -v warning -i '" + file + "' -f null - 2>&1"), "");
+            EXPECT_EQ(RunTool("ffmpeg -v warning -i '" + file + "' -f null -"), "");
             const auto part = Probe(file);
             ASSERT_EQ(part.size(), source.size());
             double first = 0;

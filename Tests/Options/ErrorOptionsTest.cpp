@@ -1,7 +1,7 @@
 #include "KMTTranscoder/Options/ErrorOptions.h"
 
 #include "KMTTranscoder/Options/OptionCallbackRegistry.h"
-#include "Tests/Support/Com.h"
+#include "Support/Com.h"
 
 TEST(ActionOnError, OverwritesTargetsAndFailsOtherwise)
 {

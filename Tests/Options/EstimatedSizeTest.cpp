@@ -3,7 +3,7 @@
 #include "KMTTranscoder/Options/ProfileOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "KMTTranscoder/ProfileSchema/BitrateEstimates.h"
-#include "Tests/Support/FakeItems.h"
+#include "Support/FakeItems.h"
 
 // These take the place of the engine's, so that the sizes are easy to follow.
 void EstimateVideoBitrate(const CProfileWrapper&, ULONG* pMinimum, ULONG* pMaximum, ULONG* pExpected)

@@ -1,6 +1,6 @@
 #include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
 #include "KMTTranscoder/Options/ProfileOptions.h"
-#include "Tests/Support/RecordingLogger.h"
+#include "Support/RecordingLogger.h"
 
 #include <vector>
 

@@ -1,7 +1,7 @@
 #include "KMTTranscoder/Options/MetaDataOptions.h"
 
 #include "KMTTranscoder/Helper/Metadata/MetaDataMap.h"
-#include "Tests/Support/FakeItems.h"
+#include "Support/FakeItems.h"
 
 namespace
 {

@@ -1,7 +1,7 @@
 #include "KMTTranscoder/Options/OptionContainer.h"
 
 #include "KMTTranscoder/Options/ValueOptions.h"
-#include "Tests/Support/FakeItems.h"
+#include "Support/FakeItems.h"
 
 #include <functional>
 

@@ -1,7 +1,8 @@
 #include "KMTTranscoder/Options/ProfileOptions.h"
 
 #include "KMTTranscoder/Options/OptionContainer.h"
-#include "Tests/Support/Com.h"
+#include "Support/Com.h"
+#include "Support/GenericProfiles.h"
 
 namespace
 {
@@ -22,15 +23,6 @@ CComPtr<CComObject<TypedProfile>> MakeProfile(const wchar_t* type)
 {
     auto profile = Make<TypedProfile>();
     profile->type = type;
-    return profile;
-}
-
-CComPtr<IKMTranscoderProfileGeneric> MakeGenericProfile(const wchar_t* type)
-{
-    CComPtr<IKMProfileFactoryGeneric> factory;
-    CComPtr<IKMTranscoderProfileGeneric> profile;
-    EXPECT_EQ(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), S_OK);
-    EXPECT_EQ(factory->CreateProfile(CComBSTR(type), &profile), S_OK);
     return profile;
 }
 } // namespace

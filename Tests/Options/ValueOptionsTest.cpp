@@ -1,6 +1,6 @@
 #include "KMTTranscoder/Options/ListOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
-#include "Tests/Support/Com.h"
+#include "Support/Com.h"
 
 #include <array>
 

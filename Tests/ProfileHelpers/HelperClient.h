@@ -1,7 +1,7 @@
 // A profile helper as a settings dialog uses it, with answers as texts.
 #pragma once
 
-#include "Tests/Support/TypedProfiles.h"
+#include "Support/TypedProfiles.h"
 
 #include <KMTProfileHelpers.h>
 

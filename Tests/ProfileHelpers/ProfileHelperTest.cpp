@@ -1,6 +1,6 @@
 // Profile helpers as a client sees them.
 #include "HelperClient.h"
-#include "Tests/Support/Com.h"
+#include "Support/Com.h"
 
 #include <algorithm>
 #include <cmath>

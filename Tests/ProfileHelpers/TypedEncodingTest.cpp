@@ -3,8 +3,8 @@
 #include "KMTTranscoder/GraphBuilders/KMTTranscoderDirectShowGraphFactoryRegistry.h"
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
-#include "Tests/Support/FakeItems.h"
-#include "Tests/Support/MediaGraph.h"
+#include "Support/FakeItems.h"
+#include "Support/MediaGraph.h"
 
 using namespace TypedProfiles;
 
@@ -44,10 +44,6 @@ protected:
         ASSERT_EQ(registry->SetOutputUri(sink, CComBSTR(folder.WidePath(target))), S_OK);
         EXPECT_EQ(graph.RunToEnd(), S_OK);
         EXPECT_EQ(Save(profile), xml) << "the client's profile";
-    }
-    double SoundSeconds(const std::string& name) const
-    {
-        return static_cast<double>(DecodeSound(folder.Path(name), "u8", "-ac 1 -ar 8000").size()) / 8000;
     }
 
     const MediaFolder folder;
@@ -104,7 +100,7 @@ TEST_F(TypedEncoding, GivesSoundWithWhatWasRepaired)
         SCOPED_TRACE(target);
         Encode("tone.flac", ProfileWith(type, elements), target);
         EXPECT_EQ(AskAbout(folder.Path(target), entries), stream);
-        EXPECT_NEAR(SoundSeconds(target), 2, 0.06);
+        EXPECT_NEAR(SecondsOfSound(folder.Path(target)), 2, 0.06);
     }
 }
 
@@ -118,7 +114,7 @@ TEST_F(TypedEncoding, KeepsEveryPictureWithoutAFrameRate)
         EXPECT_EQ(AskAbout(folder.Path("film.mp4"),
                            "stream=codec_name,width,height,nb_read_frames -count_frames -select_streams v"),
                   std::string("h264,96,64,") + pictures);
-        EXPECT_NEAR(SoundSeconds("film.mp4"), 2, 0.06);
+        EXPECT_NEAR(SecondsOfSound(folder.Path("film.mp4")), 2, 0.06);
     }
 }
 

@@ -1,32 +1,14 @@
 // Generic profiles as a client uses them.
-#include <KMTProfileProperties.h>
-#include <KMTProfiles.h>
-#include <atlbase.h>
-
-#include <gtest/gtest.h>
+#include "Support/GenericProfiles.h"
 
 namespace
 {
 namespace Video = KMTVideoProperty;
 namespace Audio = KMTAudioProperty;
 
-CComPtr<IKMProfileFactoryGeneric> Factory()
-{
-    CComPtr<IKMProfileFactoryGeneric> factory;
-    EXPECT_EQ(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), S_OK);
-    return factory;
-}
-
-CComPtr<IKMTranscoderProfileGeneric> Create(const wchar_t* type)
-{
-    CComPtr<IKMTranscoderProfileGeneric> profile;
-    EXPECT_EQ(Factory()->CreateProfile(CComBSTR(type), &profile), S_OK);
-    return profile;
-}
-
 HRESULT Read(const std::wstring& xml, CComPtr<IKMTranscoderProfileGeneric>& profile)
 {
-    return Factory()->CreateProfileFromXml(CComBSTR(xml), &profile);
+    return GenericProfileFactory()->CreateProfileFromXml(CComBSTR(xml), &profile);
 }
 
 std::wstring Save(IKMTranscoderProfileGeneric* profile)
@@ -54,7 +36,7 @@ std::wstring Value(IKMProfilePropertyContainer* container, const wchar_t* name)
 
 TEST(GenericProfile, IsSavedAsReadableText)
 {
-    const auto profile = Create(KMT_PROFILETYPE_AUDIO_WAVE);
+    const auto profile = MakeGenericProfile(KMT_PROFILETYPE_AUDIO_WAVE);
     EXPECT_EQ(profile->SetDescription(CComBSTR(L"Speech & <notes>")), S_OK);
     EXPECT_EQ(Sound(profile)->SetValue(CComBSTR(Audio::AmpFactor), CComVariant(L"1.25")), S_OK);
     std::wstring xml = Save(profile);
@@ -75,7 +57,7 @@ TEST(GenericProfile, IsSavedAsReadableText)
 
 TEST(GenericProfile, ReadsBackWhatItSaved)
 {
-    const auto factory = Factory();
+    const auto factory = GenericProfileFactory();
     LONG count = 0;
     ASSERT_EQ(factory->GetTypeCount(&count), S_OK);
     EXPECT_EQ(count, 13);
@@ -84,7 +66,7 @@ TEST(GenericProfile, ReadsBackWhatItSaved)
         CComBSTR type;
         ASSERT_EQ(factory->GetTypeKey(i, &type), S_OK);
         SCOPED_TRACE(std::string(type.m_str, type.m_str + type.Length()));
-        const auto created = Create(type);
+        const auto created = MakeGenericProfile(type);
         ASSERT_TRUE(created);
         // A new profile isn't made consistent before it's read for the first time.
         CComPtr<IKMTranscoderProfileGeneric> first, second;
@@ -159,7 +141,7 @@ TEST(GenericProfile, ReadsWhatOthersWrote)
 
 TEST(PropertyContainer, ConvertsValues)
 {
-    const auto sound = Sound(Create(KMT_PROFILETYPE_AUDIO_MP3));
+    const auto sound = Sound(MakeGenericProfile(KMT_PROFILETYPE_AUDIO_MP3));
     const struct
     {
         const wchar_t* name;
@@ -188,7 +170,7 @@ TEST(PropertyContainer, ConvertsValues)
 
 TEST(PropertyContainer, TellsWhatIsAllowed)
 {
-    const auto profile = Create(KMT_PROFILETYPE_VIDEO_MPEG);
+    const auto profile = MakeGenericProfile(KMT_PROFILETYPE_VIDEO_MPEG);
     CComPtr<IKMProfilePropertyContainer> picture;
     ASSERT_EQ(profile->GetVideoStreamProperties(0, &picture), S_OK);
 
@@ -224,7 +206,7 @@ TEST(PropertyContainer, TellsWhatIsAllowed)
 
 TEST(PropertyContainer, OutlivesProfileAndStream)
 {
-    auto profile = Create(KMT_PROFILETYPE_AUDIO_WAVE);
+    auto profile = MakeGenericProfile(KMT_PROFILETYPE_AUDIO_WAVE);
     EXPECT_EQ(profile->AddAudioStream(), S_OK);
     EXPECT_EQ(profile->AddVideoStream(), S_OK); // there are no pictures to describe
     LONG count = -1;
@@ -242,7 +224,7 @@ TEST(PropertyContainer, OutlivesProfileAndStream)
 
 TEST(GenericProfileFactory, TakesExactKeysOnly)
 {
-    const auto factory = Factory();
+    const auto factory = GenericProfileFactory();
     std::wstring otherCase = KMT_PROFILETYPE_AUDIO_AAC;
     otherCase.replace(otherCase.find(L"40d3"), 4, L"40D3");
     for (const wchar_t* key : {KMT_PROFILETYPE_REALTIME, KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA, otherCase.c_str(), L""})

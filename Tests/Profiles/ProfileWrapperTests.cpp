@@ -3,6 +3,8 @@
 
 #include "Interfaces/KMTProfileProperties.h"
 #include "KMTTranscoder/ProfileSchema/BitrateEstimates.h"
+#include "Support/GenericProfiles.h"
+#include "Support/TypedProfiles.h"
 
 #include <gtest/gtest.h>
 
@@ -12,20 +14,12 @@ namespace
 {
 CProfileWrapper Generic(const wchar_t* type)
 {
-    CProfileWrapper profile;
-    CComPtr<IKMProfileFactoryGeneric> factory;
-    EXPECT_EQ(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), S_OK);
-    EXPECT_EQ(factory->CreateProfile(CComBSTR(type), &profile.m_pGenericProfile), S_OK);
-    return profile;
+    return CProfileWrapper(nullptr, MakeGenericProfile(type));
 }
 
 CProfileWrapper Typed(const wchar_t* type)
 {
-    CProfileWrapper profile;
-    CComPtr<IKMTranscoderProfileFactory> factory;
-    EXPECT_EQ(factory.CoCreateInstance(CLSID_KMTranscoderProfileFactory), S_OK);
-    EXPECT_EQ(factory->CreateProfile(CComBSTR(type), nullptr, &profile.m_pProfile), S_OK);
-    return profile;
+    return CProfileWrapper(TypedProfiles::Create(type));
 }
 template <class T> CComQIPtr<T> As(const CProfileWrapper& profile)
 {
@@ -33,23 +27,12 @@ template <class T> CComQIPtr<T> As(const CProfileWrapper& profile)
 }
 template <class T> CComQIPtr<T> Extension(const CProfileWrapper& profile, const wchar_t* key)
 {
-    CComVariant value;
-    EXPECT_EQ(profile.m_pProfile->GetExtension(CComBSTR(key), &value), S_OK);
-    return CComQIPtr<T>(value.punkVal);
+    return CComQIPtr<T>(TypedProfiles::Extension<T>(profile.m_pProfile, key));
 }
 
-// Into the section that the name belongs to; streams are the first ones.
 void Set(const CProfileWrapper& profile, const wchar_t* name, const wchar_t* value)
 {
-    CComPtr<IKMProfilePropertyContainer> section;
-    IKMTranscoderProfileGeneric* const generic = profile.m_pGenericProfile;
-    const std::wstring_view property(name);
-    ASSERT_EQ(property.starts_with(L"KMT.Audio")   ? generic->GetAudioStreamProperties(0, &section)
-              : property.starts_with(L"KMT.Video") ? generic->GetVideoStreamProperties(0, &section)
-                                                   : generic->GetGeneralProperties(&section),
-              S_OK);
-    EXPECT_EQ(section->SetValue(CComBSTR(name), CComVariant(value)), S_OK)
-        << std::string(property.begin(), property.end());
+    EXPECT_EQ(SetProperty(profile.m_pGenericProfile, name, value), S_OK) << Utf8FromWide(name);
 }
 
 struct Estimate

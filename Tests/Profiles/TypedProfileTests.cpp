@@ -1,5 +1,5 @@
 // Typed profiles as a client uses them.
-#include "Tests/Support/TypedProfiles.h"
+#include "Support/TypedProfiles.h"
 
 #include <sstream>
 

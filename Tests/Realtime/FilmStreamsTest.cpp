@@ -2,7 +2,7 @@
 // With sanitizers GCC sees uninitialised members in its own <regex>.
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
 
-#include "EndToEnd/FlashAndBeep.h"
+#include "Support/FlashAndBeep.h"
 #include "RealtimeClient.h"
 
 #include <algorithm>
@@ -326,7 +326,7 @@ TEST_F(FilmStreams, TransportStreamsKeepTheirNorms)
             const RealtimeProfile profile = MakeProfile(test.name, L"", test.given);
             TypedProfiles::Extension<IKMTranscoderProfileExtensionTsMuxer>(profile, KMT_PROFILEEXTENSION_TSMUXER)
                 ->SetTTSMode(size == 192 ? VARIANT_TRUE : VARIANT_FALSE);
-            const std::string bytes = RunTool("cat " + Stream(test.name == AacTs ? song : film, profile));
+            const std::string bytes = ReadBytes(Stream(test.name == AacTs ? song : film, profile));
             ASSERT_EQ(bytes.size() % size, 0u);
             std::string packets;
             for (size_t at = 0; at < bytes.size(); at += size)

@@ -1,5 +1,5 @@
 // Sessions whose source is a client's broadcast.
-#include "EndToEnd/FlashAndBeep.h"
+#include "Support/FlashAndBeep.h"
 #include "RealtimeClient.h"
 #include "Runtime/KMCFPropertyAccessor.h"
 #include "Support/Com.h"
@@ -54,8 +54,7 @@ struct LiveTv : testing::Test
     std::string MakeBroadcast(const std::string& arguments, double seconds = 4)
     {
         const std::string on = "gte(t,1.2)*lt(mod(t-1.199,0.8),0.119)";
-        return RunTool(
-            "cat " +
+        return ReadBytes(
             folder.Make("broadcast",
                         FormatNarrow("-f lavfi -i "
                                      "\"color=0x204060:s=160x128:r=25,noise=c0s=30:c0f=t,drawbox=c=white:t=fill:enable="

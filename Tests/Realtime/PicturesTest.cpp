@@ -24,7 +24,7 @@ protected:
               "\"geq=r='255*eq(gte(X,32),gte(Y,24))':g='255*gte(X,32)':b='255*gte(Y,24)'\" -frames:v 1 -pix_fmt rgb24 "
               "a.png");
     }
-    std::string Path(const std::string& name) const { return m_folder.Path() / name; }
+    std::string Path(const std::string& name) const { return m_folder.Path(name); }
     std::string Shell(const std::string& command) const { return RunTool("cd '" + Path("") + "' && " + command); }
     std::string Pixels(const std::string& name) const
     {

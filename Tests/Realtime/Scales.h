@@ -1,11 +1,11 @@
 // A song and a film that tell where in them one is: each second has its own tone and its own grey.
 #pragma once
 
-#include "EndToEnd/Film.h"
+#include "Support/Film.h"
 #include "RealtimeClient.h"
 
-#include <chrono>
-#include <thread>
+#include <cmath>
+#include <string>
 
 namespace Scales
 {
@@ -77,13 +77,6 @@ inline void ExpectRest(const std::string& path, double from, double end, bool ha
 inline void WaitUntilStill(const Viewer& viewer)
 {
     const LONGLONG start = viewer.Position();
-    for (LONGLONG before = -1, rounds = 0; rounds < 200; ++rounds)
-    {
-        const LONGLONG now = viewer.Position();
-        if (now == before && (now != start || rounds >= 5))
-            return;
-        before = now;
-        std::this_thread::sleep_for(std::chrono::milliseconds(150));
-    }
-    ADD_FAILURE() << "the session never rests";
+    [[maybe_unused]] const bool hasMoved = Eventually([&] { return viewer.Position() != start; }, 750); // not all do
+    WaitUntilStill([&] { return viewer.Position(); }, 150);
 }

@@ -1,6 +1,6 @@
 // Sessions beside each other, with readers that are slow or leave, and with sources that fail.
 #include "ClientSource.h"
-#include "EndToEnd/Conversions.h"
+#include "Support/Conversions.h"
 #include "Scales.h"
 #include "Support/Com.h"
 #include "Support/ProcessState.h"
@@ -69,10 +69,8 @@ TEST_F(Sessions, ASlowReaderCostsNothingAndLosesNothing)
             Sleep(300);
             return std::clock() - before < CLOCKS_PER_SEC / 200;
         };
-        int rounds = 0;
         WaitUntilStill(viewer);
-        while (!isIdle())
-            ASSERT_LT(++rounds, 50);
+        ASSERT_TRUE(Eventually(isIdle));
         if (fills)
         {
             EXPECT_LT(viewer.Position(), end * 1000 - 2000);

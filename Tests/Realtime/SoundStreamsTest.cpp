@@ -1,5 +1,5 @@
 // The streams of sound, and of Windows Media: what a profile becomes, and what comes out.
-#include "EndToEnd/FlashAndBeep.h"
+#include "Support/FlashAndBeep.h"
 #include "RealtimeClient.h"
 
 namespace

@@ -1,5 +1,5 @@
 #include "Runtime/EventSubscription.h"
-#include "Tests/Support/Com.h"
+#include "Support/Com.h"
 
 #include <functional>
 #include <thread>

@@ -1,4 +1,5 @@
 #include "Runtime/KMFifoRingBuffer.h"
+#include "Support/Waiting.h"
 
 #include <gtest/gtest.h>
 
@@ -90,16 +91,15 @@ TEST(Fifo, AnAbortHidesNoDataFromAWaitingReader)
 {
     Fifo fifo(16);
     std::vector<BYTE> buffer(16);
-    auto reader = std::async(std::launch::async, [&] {
+    auto reader = StartWaiting([&] {
         ULONG read = 0;
         fifo.Read(0x90000000, buffer.data(), &read, INFINITE);
         return read;
     });
-    std::this_thread::sleep_for(20ms);
     Write(fifo, 5);
     fifo.Abort();
     fifo.SetEndOfData();
-    ASSERT_EQ(reader.wait_for(5s), std::future_status::ready);
+    ASSERT_EQ(reader.wait_for(Patience * 1ms), std::future_status::ready);
     EXPECT_EQ(reader.get(), 5u);
 }
 
@@ -108,10 +108,9 @@ TEST(Fifo, AWaitingWriteEndsWithItsRun)
 {
     Fifo fifo(4);
     Write(fifo, 4);
-    auto writer = std::async(std::launch::async, [&] { return Write(fifo, 9, KMFifo_Done, INFINITE); });
-    std::this_thread::sleep_for(20ms);
+    auto writer = StartWaiting([&] { return Write(fifo, 9, KMFifo_Done, INFINITE); });
     fifo.Reset();
-    ASSERT_EQ(writer.wait_for(5s), std::future_status::ready);
+    ASSERT_EQ(writer.wait_for(Patience * 1ms), std::future_status::ready);
     EXPECT_EQ(writer.get(), 0u);
     EXPECT_EQ(Read(fifo, 1, KMFifo_TimedOut), Numbers(0));
 

@@ -1,8 +1,8 @@
 #include "Runtime/KMRuntimeLogger.h"
 #include "Runtime/LogToFile.h"
 #include "Runtime/WatchedVariable.h"
-#include "Tests/Support/RecordingLogger.h"
-#include "Tests/Support/TempFolder.h"
+#include "Support/RecordingLogger.h"
+#include "Support/TempFolder.h"
 
 #include <PlatformSettings.h>
 

@@ -1,6 +1,6 @@
 #include "Runtime/KMCFPropertyAccessor.h"
 #include "Runtime/ObjectMediaType.h"
-#include "Tests/Support/Com.h"
+#include "Support/Com.h"
 
 #include <KavoServices.h>
 

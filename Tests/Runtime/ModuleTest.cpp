@@ -6,8 +6,9 @@
 #include "KMTTranscoder/KMTTranscoderModule.h"
 #include "KMTTranscoder/Realtime/SessionFactory.h"
 #include "Runtime/DllHost.h"
-#include "Tests/Support/Com.h"
-#include "Tests/Support/TempFolder.h"
+#include "Support/Com.h"
+#include "Support/TempFolder.h"
+#include "Support/Waiting.h"
 
 #include <BuiltInModules.h>
 #include <ClassTable.h>
@@ -114,9 +115,7 @@ TEST(Module, MakesEveryClass)
         ASSERT_EQ(object.CoCreateInstance(clsid), S_OK);
         EXPECT_EQ(part.CoCreateInstance(clsid, object), canBePart ? S_OK : CLASS_E_NOAGGREGATION);
     }
-    for (const DWORD begin = GetTickCount(); DllCanUnloadNow() != S_OK && GetTickCount() - begin < 60000;)
-        Sleep(10); // the host's thread ends by itself
-    EXPECT_EQ(DllCanUnloadNow(), S_OK);
+    EXPECT_TRUE(Eventually([] { return DllCanUnloadNow() == S_OK; })); // the host's thread ends by itself
 }
 
 TEST(Module, RegistersItsClasses)

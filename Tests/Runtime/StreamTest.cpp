@@ -1,7 +1,7 @@
 #include "Runtime/Streams.h"
 #include "Runtime/TargetStream.h"
-#include "Tests/Support/Com.h"
-#include "Tests/Support/TempFolder.h"
+#include "Support/Com.h"
+#include "Support/TempFolder.h"
 
 #include <ClassTable.h>
 #include <KavoServices.h>
@@ -81,7 +81,7 @@ TEST(LocalStream, SaysWhatFailed)
     stream = Open(path, KMStreamOpenSource);
     EXPECT_EQ(stream->Write("x", 1, nullptr), STG_E_ACCESSDENIED);
     EXPECT_TRUE(FAILED(stream->SetSize({1})));
-    EXPECT_EQ(TempFolder::Read(path), "text");
+    EXPECT_EQ(ReadBytes(path), "text");
     STATSTG stat{};
     ASSERT_EQ(stream->Stat(&stat, STATFLAG_NONAME), S_OK);
     EXPECT_EQ(stat.grfMode, STGM_READ | STGM_SHARE_DENY_WRITE);
@@ -101,7 +101,7 @@ TEST(LocalStream, CopiesUntilTheTargetIsFull)
     EXPECT_EQ(source->CopyTo(Open(path, KMStreamWrite | KMStreamCreate), {1u << 30}, &read, &written), S_OK);
     EXPECT_EQ(read.QuadPart, 40000u);
     EXPECT_EQ(written.QuadPart, 40000u);
-    EXPECT_EQ(TempFolder::Read(path), bytes);
+    EXPECT_EQ(ReadBytes(path), bytes);
 
     source->Seek(Large(0), STREAM_SEEK_SET, nullptr);
     EXPECT_EQ(source->CopyTo(Open(L"/dev/full", KMStreamWrite), {20000}, &read, &written), STG_E_MEDIUMFULL);
@@ -148,7 +148,7 @@ TEST(StreamWrapper, MovesData)
         if (to > from) // the gap keeps what was there
             expected = bytes.substr(0, to), expected.resize(to);
         expected += bytes.substr(from);
-        EXPECT_TRUE(TempFolder::Read(path) == expected) << from << " to " << to;
+        EXPECT_TRUE(ReadBytes(path) == expected) << from << " to " << to;
     }
     CStream stream(Open(folder / L"a", KMStreamRead | KMStreamWrite));
     for (const auto& [from, to] : std::vector<std::pair<LONGLONG, LONGLONG>>{{-1, 0}, {0, -1}, {1 << 30, 0}})

@@ -1,7 +1,7 @@
 #include "Runtime/Foundation.h"
 #include "Runtime/Paths.h"
 #include "Runtime/StringManager.h"
-#include "Tests/Support/Com.h"
+#include "Support/Com.h"
 
 #include <PlatformSettings.h>
 

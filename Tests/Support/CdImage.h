@@ -1,7 +1,7 @@
 // Audio CDs for tests: BIN/CUE images, and a drive that misbehaves.
 #pragma once
 
-#include "Tests/Support/Com.h"
+#include "Support/Com.h"
 
 #include <KavoDiscs.h>
 

@@ -1,7 +1,7 @@
 // Films that are to be shown turned or mirrored; each version of the tool has another way to make them.
 #pragma once
 
-#include "TempFolder.h"
+#include "Support/TempFolder.h"
 
 #include <array>
 
@@ -12,7 +12,7 @@ inline constexpr DisplayMatrix TurnedLeft{0, -1, 1, 0};
 // Of the first track of an MP4 or MOV file.
 inline void SetDisplayMatrix(const std::string& path, const DisplayMatrix& matrix)
 {
-    std::string bytes = TempFolder::Read(WideFromUtf8(path));
+    std::string bytes = ReadBytes(path);
     const size_t first = bytes.find("tkhd", bytes.rfind("moov")) + 44;
     constexpr size_t places[] = {0, 4, 12, 16};
     for (size_t i = 0; i < matrix.size(); ++i)

@@ -2,43 +2,25 @@
 #pragma once
 
 #include "KMTTranscoder/ProfileSchema/ProfileWrapper.h"
+#include "Support/GenericProfiles.h"
+#include "Support/TypedProfiles.h"
 
 #include <KMTProfiles.h>
 #include <KavoEncoder.h>
 
 #include <gtest/gtest.h>
 
-#include <vector>
+#include <initializer_list>
+#include <string>
 
-using Settings = std::vector<std::pair<const wchar_t*, const wchar_t*>>;
 // A generic profile with some settings.
 inline CProfileWrapper Generic(const Settings& settings = {}, const wchar_t* type = KMT_PROFILETYPE_KAVODIGITAL_GENERIC)
 {
-    CProfileWrapper profile;
-    CComPtr<IKMProfileFactoryGeneric> factory;
-    EXPECT_EQ(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), S_OK);
-    EXPECT_EQ(factory->CreateProfile(CComBSTR(type), &profile.m_pGenericProfile), S_OK);
-    CComPtr<IKMProfilePropertyContainer> general, video, audio;
-    profile.m_pGenericProfile->GetGeneralProperties(&general);
-    profile.m_pGenericProfile->GetVideoStreamProperties(0, &video);
-    profile.m_pGenericProfile->GetAudioStreamProperties(0, &audio);
-    for (const auto& [name, value] : settings)
-    {
-        const std::wstring_view property(name);
-        const auto& section = property.starts_with(L"KMT.Audio")   ? audio
-                              : property.starts_with(L"KMT.Video") ? video
-                                                                   : general;
-        EXPECT_EQ(section->SetValue(CComBSTR(name), CComVariant(value)), S_OK) << Utf8FromWide(name);
-    }
-    return profile;
+    return CProfileWrapper(nullptr, MakeGenericProfile(type, settings));
 }
 inline CComPtr<IKMTranscoderProfileKavoDigital> Typed()
 {
-    CComPtr<IKMTranscoderProfileFactory> factory;
-    CComPtr<IKMTranscoderProfile> profile;
-    EXPECT_EQ(factory.CoCreateInstance(CLSID_KMTranscoderProfileFactory), S_OK);
-    EXPECT_EQ(factory->CreateProfile(CComBSTR(KMT_PROFILETYPE_KAVODIGITAL_GENERIC), nullptr, &profile), S_OK);
-    return CComQIPtr<IKMTranscoderProfileKavoDigital>(profile);
+    return CComQIPtr<IKMTranscoderProfileKavoDigital>(TypedProfiles::Create(KMT_PROFILETYPE_KAVODIGITAL_GENERIC));
 }
 
 // A parameter of an encoder profile.

@@ -1,7 +1,7 @@
 // Small filters for tests of graph building: pins that offer and take what a test says.
 #pragma once
 
-#include "Tests/Support/Com.h"
+#include "Support/Com.h"
 
 #include <ClassTable.h>
 #include <streams.h>

@@ -3,7 +3,7 @@
 
 #include "KMTTranscoder/Helper/Metadata/MetadataKeys.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
-#include "Tests/Support/Com.h"
+#include "Support/Com.h"
 
 #include <vector>
 

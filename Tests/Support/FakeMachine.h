@@ -1,7 +1,7 @@
 // A system-information component that tells what the test says, for as long as the object lives.
 #pragma once
 
-#include "Tests/Support/Com.h"
+#include "Support/Com.h"
 
 #include <ClassTable.h>
 #include <KavoServices.h>

@@ -1,75 +1,22 @@
-// Graphs of media filters for tests; files are made and read back by the codec library's own tool.
+// Graphs of media filters for tests.
 #pragma once
 
 #include "Media/mediafilters.h"
+#include "Support/FakeStreams.h"
+#include "Support/Tools.h"
+#include "Support/Waiting.h"
 
 #include <KavoFilters.h>
 
 #include <gtest/gtest.h>
 
-#include <cstdio>
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
+#include <initializer_list>
+#include <string>
 
 // x265 leaves a kilobyte behind with each encoder.
 extern "C" __attribute__((used)) inline const char* __lsan_default_suppressions()
 {
     return "leak:libx265";
-}
-
-// A folder that is there as long as the object.
-class MediaFolder
-{
-public:
-    MediaFolder()
-    {
-        std::string path = (std::filesystem::temp_directory_path() / "mediaXXXXXX").string();
-        m_path = mkdtemp(path.data());
-    }
-    ~MediaFolder() { std::filesystem::remove_all(m_path); }
-    MediaFolder(const MediaFolder&) = delete;
-    MediaFolder& operator=(const MediaFolder&) = delete;
-
-    std::string Path(const std::string& name) const { return (m_path / name).string(); }
-    std::wstring WidePath(const std::string& name) const { return WideFromUtf8(Path(name)); }
-    // arguments: of ffmpeg, without the name of the result.
-    std::string Make(const std::string& name, const std::string& arguments) const
-    {
-        const std::string path = Path(name);
-        const std::string command = "ffmpeg -nostdin -v error -y " + arguments + " '" + path + "'";
-        EXPECT_EQ(std::system(command.c_str()), 0) << command;
-        return path;
-    }
-
-private:
-    std::filesystem::path m_path;
-};
-
-inline std::string RunTool(const std::string& command)
-{
-    std::string out;
-    FILE* pipe = popen((command + " 2>&1").c_str(), "r");
-    char buffer[65536];
-    for (size_t read; pipe && (read = fread(buffer, 1, sizeof(buffer), pipe)) > 0;)
-        out.append(buffer, read);
-    if (pipe)
-        pclose(pipe);
-    return out;
-}
-// The sound of a file as plain samples, or what the tool had to say against it.
-inline std::string DecodeSound(const std::string& path, const std::string& format = "s16le",
-                               const std::string& more = "")
-{
-    return RunTool("ffmpeg -nostdin -v error -i '" + path + "' -vn " + more + " -f " + format + " -");
-}
-// "44100,2" for entries "stream=sample_rate,channels"
-inline std::string AskAbout(const std::string& path, const std::string& entries)
-{
-    std::string text = RunTool("ffprobe -v error -of csv=p=0 -show_entries " + entries + " '" + path + "'");
-    while (!text.empty() && (text.back() == '\n' || text.back() == ','))
-        text.pop_back();
-    return text;
 }
 
 // The decoded form of a pin; null when there is no decoder for it.
@@ -112,7 +59,7 @@ protected:
     }
 
 private:
-    struct Stream : IStream
+    struct Stream : StubStream
     {
         Stream(TestWriter& owner, bool seeks) : writer(owner), canSeek(seeks) {}
         HRESULT QueryInterface(REFIID id, void** out) override
@@ -133,14 +80,7 @@ private:
         {
             return canSeek ? writer.m_file->Seek(move, origin, position) : E_NOTIMPL;
         }
-        HRESULT SetSize(ULARGE_INTEGER) override { return E_NOTIMPL; }
-        HRESULT CopyTo(IStream*, ULARGE_INTEGER, ULARGE_INTEGER*, ULARGE_INTEGER*) override { return E_NOTIMPL; }
         HRESULT Commit(DWORD) override { return S_OK; }
-        HRESULT Revert() override { return E_NOTIMPL; }
-        HRESULT LockRegion(ULARGE_INTEGER, ULARGE_INTEGER, DWORD) override { return E_NOTIMPL; }
-        HRESULT UnlockRegion(ULARGE_INTEGER, ULARGE_INTEGER, DWORD) override { return E_NOTIMPL; }
-        HRESULT Stat(STATSTG*, DWORD) override { return E_NOTIMPL; }
-        HRESULT Clone(IStream**) override { return E_NOTIMPL; }
 
         TestWriter& writer;
         bool canSeek;
@@ -224,7 +164,7 @@ public:
     }
 
     // S_OK when everything has come to its end; the failure that a filter told; E_ABORT: it hangs.
-    HRESULT RunToEnd(LONG milliseconds = 60000)
+    HRESULT RunToEnd()
     {
         const CComQIPtr<IMediaControl> control(m_graph);
         const CComQIPtr<IMediaEvent> events(m_graph);
@@ -233,7 +173,7 @@ public:
         LONG_PTR first = 0, second = 0;
         HRESULT hr = S_OK;
         do
-            hr = events->GetEvent(&code, &first, &second, milliseconds);
+            hr = events->GetEvent(&code, &first, &second, Patience);
         while (hr == S_OK && code != EC_COMPLETE && code != EC_ERRORABORT);
         EXPECT_EQ(control->Stop(), S_OK);
         return hr != S_OK ? hr : code == EC_COMPLETE ? S_OK : static_cast<HRESULT>(first);

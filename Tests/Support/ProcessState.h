@@ -1,14 +1,18 @@
 // What the process holds, to see that work leaves nothing behind.
 #pragma once
 
-#include "TempFolder.h"
+#include "Support/TempFolder.h"
+#include "Support/Waiting.h"
 
-#include <malloc.h>
-
+#include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <iterator>
 #include <ostream>
 #include <string>
+
+#include <malloc.h>
+#include <sys/resource.h>
 
 // Counts without what the sanitizer keeps back for a while.
 extern "C" __attribute__((weak)) size_t __sanitizer_get_current_allocated_bytes();
@@ -26,13 +30,11 @@ struct ProcessState
     // A thread that has been waited for is listed a moment longer.
     static ProcessState Settled()
     {
-        for (ProcessState before;; Sleep(100))
-        {
-            const ProcessState now{CountEntries("/proc/self/task"), CountEntries("/proc/self/fd")};
-            if (now == before)
-                return now;
-            before = now;
-        }
+        return WaitUntilStill(
+            [] {
+                return ProcessState{CountEntries("/proc/self/task"), CountEntries("/proc/self/fd")};
+            },
+            100);
     }
     bool operator==(const ProcessState&) const = default;
     friend std::ostream& operator<<(std::ostream& out, const ProcessState& state)
@@ -54,4 +56,25 @@ public:
 private:
     const std::string m_before = std::filesystem::temp_directory_path();
     const TempFolder m_folder;
+};
+
+// For as long as it lives, no file of the process grows beyond so many bytes.
+class FileSizeLimit
+{
+public:
+    explicit FileSizeLimit(rlim_t bytes)
+    {
+        getrlimit(RLIMIT_FSIZE, &m_before);
+        const rlimit limit{bytes, m_before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~FileSizeLimit()
+    {
+        setrlimit(RLIMIT_FSIZE, &m_before);
+        std::signal(SIGXFSZ, m_handler);
+    }
+
+private:
+    const sighandler_t m_handler = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit m_before{};
 };

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Runtime/KMRuntimeLogger.h"
-#include "Tests/Support/Com.h"
+#include "Support/Com.h"
 
 #include <KavoServices.h>
 

@@ -1,5 +1,5 @@
 #include "Interfaces/KMTSystem.h"
-#include "Tests/Support/FakeMachine.h"
+#include "Support/FakeMachine.h"
 
 namespace
 {

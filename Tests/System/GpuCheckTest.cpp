@@ -2,8 +2,9 @@
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
 
 #include "Interfaces/KMTSystem.h"
-#include "Tests/Support/Com.h"
-#include "Tests/Support/TempFolder.h"
+#include "Support/Com.h"
+#include "Support/TempFolder.h"
+#include "Support/Tools.h"
 
 #include <BuiltInModules.h>
 #include <KavoServices.h>
@@ -175,10 +176,10 @@ TEST(GpuCheckLog, TellsEachStep)
     const TempFolder home;
     const std::string executable = Utf8FromWide(GetModuleFileName(nullptr));
     const auto logOf = [&](const std::string& test) {
-        const std::string command = "XDG_CONFIG_HOME='" + home.Path().native() + "' '" + executable +
-                                    "' --gtest_filter=GpuCheck." + test + " >/dev/null";
-        EXPECT_EQ(std::system(command.c_str()), 0);
-        return std::regex_replace(TempFolder::Read(home / L"Kavo/KMTTranscoder/KMTTranscoder.log"),
+        const std::string command =
+            "XDG_CONFIG_HOME='" + home.Path().native() + "' '" + executable + "' --gtest_filter=GpuCheck." + test;
+        ExpectSuccess(command);
+        return std::regex_replace(ReadBytes(home / L"Kavo/KMTTranscoder/KMTTranscoder.log"),
                                   std::regex(R"(line\(\d+\))"), "line(N)");
     };
     logOf("AsksTheNvidiaLibrary");

@@ -1,6 +1,6 @@
 #include "KMTTranscoder/System/Installation/InstallationLocator.h"
 #include "KMTTranscoder/System/Installation/ProductVersion.h"
-#include "Tests/Support/TempFolder.h"
+#include "Support/TempFolder.h"
 
 #include <BuiltInModules.h>
 #include <PlatformSettings.h>

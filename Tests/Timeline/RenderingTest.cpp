@@ -1,5 +1,5 @@
 // What comes out of timelines, judged by decoding it.
-#include "TimelineClient.h"
+#include "Support/TimelineClient.h"
 
 #include "KMTTranscoder/Helper/Metadata/MetadataKeys.h"
 
@@ -160,7 +160,7 @@ TEST_F(Rendering, FormatsAreTheProfilesOrElseTheProjects)
     const Pieces pieces = {{"a.mp4", 2.6, 3.4}, {"a.mp4", 0.8, 1.2}};
     CComPtr<IKaTimeline> timeline;
     ASSERT_EQ(LoadTimelineFromUri(CComBSTR(WideFromUtf8(WriteProject(BothGroups(pieces)))), &timeline), S_OK);
-    const auto add = [&](const std::string& target, const Conversions::Settings& settings = {}) {
+    const auto add = [&](const std::string& target, const Settings& settings = {}) {
         EXPECT_EQ(Timelines()->AddTimeline(-1, timeline), S_OK);
         return SetTarget(target, settings);
     };
@@ -219,7 +219,7 @@ TEST_F(Rendering, BecomesMpegWithBurntInSubtitles)
     EXPECT_GT(countRed(film.pictures[25]), 20);
     EXPECT_NEAR(film.aspect, 16 / 9., 0.02);
     // The profile can't hold a height of 90; the open peak follows from the picture's size all the same.
-    const std::string bytes = TempFolder::Read(WideFromUtf8(Out("mpeg2.mpg")));
+    const std::string bytes = ReadBytes(Out("mpeg2.mpg"));
     const std::string header = bytes.substr(bytes.find(std::string("\0\0\1\xB3", 4)), 12);
     const auto at = [&](size_t i) { return static_cast<uint8_t>(header.at(i)); };
     EXPECT_NEAR((at(8) << 10 | at(9) << 2 | at(10) >> 6) * 400, 270'000, 400);
@@ -324,12 +324,12 @@ TEST_F(Rendering, TheTranscodersRotationHoldsForAllItems)
 TEST_F(Rendering, OnlyTheSoundOfOneWholeClipPassesThrough)
 {
     const std::string source = MakeClip("a.mkv", "-c:v libx264 -c:a ac3 -ac 6");
-    const Conversions::Settings untouched = {{Audio::PassThrough, L"PassThrough.Enabled"}};
+    const Settings untouched = {{Audio::PassThrough, L"PassThrough.Enabled"}};
     AddJob(BothGroups({{"a.mkv", 0, 4}}), "whole.mkv", untouched);
     AddJob(BothGroups({{"a.mkv", 2, 4}, {"a.mkv", 0, 2}}), "swapped.mkv", untouched);
     AddJob(BothGroups({{"a.mkv", 1, 4}}), "cut.mkv", untouched);
     Run();
-    EXPECT_EQ(Results(), (Names{"Finished", "Failed 6", "Failed 6"}));
+    EXPECT_EQ(JobResults(), (Names{"Finished", "Failed 6", "Failed 6"}));
     EXPECT_EQ(Files(), Names{"whole.mkv"});
     EXPECT_TRUE(DecodeSound(Out("whole.mkv"), "ac3", "-c copy") == DecodeSound(source, "ac3", "-c copy"));
     EXPECT_EQ(Numbers(Film(Out("whole.mkv"))), Counting({{1, 100}}));

@@ -1,5 +1,5 @@
 // Projects, items and jobs of the timeline transcoder, and what goes wrong with them.
-#include "TimelineClient.h"
+#include "Support/TimelineClient.h"
 
 #include <sys/stat.h>
 
@@ -191,7 +191,7 @@ TEST_F(TimelineTranscoder, TheClientDecidesAboutClipsThatCantBeRead)
         Run();
         Names results(6, stops ? "Failed 6" : "Finished");
         results.push_back("Finished");
-        EXPECT_EQ(Results(), results);
+        EXPECT_EQ(JobResults(), results);
         EXPECT_EQ(std::exchange(callback->heard, {}), told);
         EXPECT_EQ(Files(), stops ? Names{"6.mp4"} : targets);
     }
@@ -207,7 +207,7 @@ TEST_F(TimelineTranscoder, AProjectWithNothingToReadFails)
     AddJob(AudioGroup({{"missing.mp4", 0, 0.4}}), "b.wav");
     AddJob(BothGroups({}), "c.mp4");
     Run();
-    EXPECT_EQ(Results(), Names(3, "Failed 6"));
+    EXPECT_EQ(JobResults(), Names(3, "Failed 6"));
     EXPECT_EQ(Files(), Names{"a.mp4"});
     EXPECT_EQ(std::filesystem::file_size(Out("a.mp4")), 7u);
 }
@@ -219,7 +219,7 @@ TEST_F(TimelineTranscoder, ACancelEndsALongGapAlsoFromTheCallback)
     callback->then = [&] { transcoder->CancelTranscoder(); };
     Register(callback->GetUnknown());
     Run();
-    EXPECT_EQ(Results(), Names{"Aborted"});
+    EXPECT_EQ(JobResults(), Names{"Aborted"});
     EXPECT_EQ(Files(), Names{});
 }
 

@@ -1,6 +1,6 @@
-#include "Tests/EndToEnd/Conversions.h"
-#include "Tests/EndToEnd/Film.h"
-#include "TranscoderClient.h"
+#include "Support/Conversions.h"
+#include "Support/Film.h"
+#include "Support/TranscoderClient.h"
 
 namespace
 {
@@ -49,7 +49,7 @@ protected:
             ASSERT_EQ(Add(folder.Make(film.name, film.making)), S_OK) << film.name;
         const Names before = Files(".");
         Run();
-        EXPECT_EQ(Results(), Names(cases.size(), "Finished"));
+        EXPECT_EQ(JobResults(), Names(cases.size(), "Finished"));
         for (LONG i = 0; i < std::ssize(cases); ++i)
             EXPECT_EQ(Found(i), cases[i].expected) << cases[i].name;
         EXPECT_EQ(Files("."), before);
@@ -132,8 +132,7 @@ TEST_F(FileAnalysis, ItsMarginsCropTheBarsAway)
                   ->SetCropRect(Get(0, &Result::get_CropTop), Get(0, &Result::get_CropLeft),
                                 Get(0, &Result::get_CropBottom), Get(0, &Result::get_CropRight)),
               S_OK);
-    conversions.Start();
-    ASSERT_EQ(conversions.Wait(), Names{"Finished"});
+    ASSERT_EQ(conversions.Run(), Names{"Finished"});
     const Film film(folder.Path("cropped.mp4"));
     ASSERT_FALSE(film.pictures.empty());
     EXPECT_GT(std::ranges::min(film.pictures.front().rgb), 200);
@@ -155,7 +154,7 @@ TEST_F(FileAnalysis, AFileThatFailsKeepsItsResults)
     folder.Make("blind.mkv", "-i " + film + " -c copy -bsf:v noise=drop=1"); // a picture stream without pictures
     folder.Make("good.mkv", Pattern() + "-vf " + Bars + Fast);
     Run();
-    EXPECT_EQ(Results(), (Names{"Failed 6", "Failed 6", "Failed 6", "Finished"}));
+    EXPECT_EQ(JobResults(), (Names{"Failed 6", "Failed 6", "Failed 6", "Finished"}));
     EXPECT_EQ((Names{Found(0), Found(1), Found(2), Found(3)}), (Names{plain, plain, plain, barred}));
 }
 
@@ -166,7 +165,7 @@ TEST_F(FileAnalysis, LeavesUnusedAndCancelledItemsAlone)
         ASSERT_EQ(Add(film), S_OK);
     ASSERT_EQ(Option<IKMTranscoderOptionUseItem>(0, KMT_OPTION_USEITEM)->SetUseItem(0), S_OK);
     Run(1);
-    EXPECT_EQ(Results(), (Names{"Finished", "Pending"}));
+    EXPECT_EQ(JobResults(), (Names{"Finished", "Pending"}));
     EXPECT_EQ((Names{Found(0), Found(1), Found(2)}), (Names{nothing, plain, nothing}));
 }
 } // namespace

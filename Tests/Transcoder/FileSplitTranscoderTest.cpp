@@ -1,4 +1,4 @@
-#include "TranscoderClient.h"
+#include "Support/TranscoderClient.h"
 
 #include <sstream>
 
@@ -46,7 +46,7 @@ protected:
         EXPECT_EQ(option->SetSplitMode(mode), S_OK);
         EXPECT_EQ(option->SetSplitLimit(limit), S_OK);
     }
-    std::string ReadFile(const std::string& name) { return RunTool("cat '" + folder.Path(name) + "'"); }
+    std::string ReadFile(const std::string& name) { return ReadBytes(folder.Path(name)); }
 };
 
 // "clip (0001).mp4" to the given number.
@@ -81,7 +81,7 @@ TEST_F(FileSplitTranscoder, CutsBySizeAndByTime)
         std::filesystem::create_directory(folder.Path("out"));
         SetLimit(c.mode, c.limit);
         Run();
-        ASSERT_EQ(Results(), Names{"Finished"});
+        ASSERT_EQ(JobResults(), Names{"Finished"});
 
         const Names parts = Files();
         EXPECT_EQ(parts, PartNames(static_cast<int>(parts.size())));
@@ -131,11 +131,11 @@ TEST_F(FileSplitTranscoder, RefusesWhatItCannotSplit)
 
     ASSERT_EQ(Add(folder.Make("a.avi", "-f lavfi -i sine=d=1")), S_OK);
     Run();
-    EXPECT_EQ(Results(), Names{"Failed 2"});
+    EXPECT_EQ(JobResults(), Names{"Failed 2"});
     ASSERT_EQ(Add(folder.Make("sound.m4a", "-f lavfi -i sine=d=1")), S_OK);
     ASSERT_EQ(files->RemoveFile(0), S_OK);
     Run();
-    EXPECT_EQ(Results(), Names{"Finished"});
+    EXPECT_EQ(JobResults(), Names{"Finished"});
     EXPECT_EQ(Files(), PartNames(1, "sound"));
 
     // A stream can't take several parts.
@@ -154,7 +154,7 @@ TEST_F(FileSplitTranscoder, NeverLosesAFile)
         ->SetOutputFileName(CComBSTR(L"clip"), VARIANT_TRUE);
     std::ofstream(folder.Path("out/clip (0001).mp4")) << "earlier";
     Run();
-    EXPECT_EQ(Results(), (Names{"Finished", "Finished"}));
+    EXPECT_EQ(JobResults(), (Names{"Finished", "Finished"}));
     EXPECT_TRUE(ReadFile("out/clip (0002).mp4") == before);
     EXPECT_GT(std::filesystem::file_size(folder.Path("out/clip (0001).mp4")), 500'000);
     EXPECT_EQ(Files().size(), 11);
@@ -166,7 +166,7 @@ TEST_F(FileSplitTranscoder, RefusesAFilmWhosePicturesItCannotCopy)
                                           " -x265-params log-level=none")),
               S_OK);
     Run();
-    EXPECT_EQ(Results(), Names{"Failed 2"});
+    EXPECT_EQ(JobResults(), Names{"Failed 2"});
     EXPECT_EQ(Files(), Names{});
 }
 
@@ -183,7 +183,7 @@ TEST_F(FileSplitTranscoder, AsksAboutPartsThatExist)
         callback->action = action;
         callback->asked.clear();
         Run();
-        EXPECT_EQ(Results(), Names{result});
+        EXPECT_EQ(JobResults(), Names{result});
         EXPECT_EQ(Files(), left);
         EXPECT_EQ(callback->asked, std::vector{folder.WidePath("out/clip (0003).mp4")});
         return ReadFile("out/clip (0003).mp4") == "earlier";
@@ -200,11 +200,10 @@ TEST_F(FileSplitTranscoder, AsksAboutPartsThatExist)
 
     callback->then = [&] { transcoder->Pause(); };
     std::thread client([&] {
-        for (VARIANT_BOOL isPaused = VARIANT_FALSE; !isPaused; Sleep(10))
-            transcoder->IsPaused(&isPaused);
+        VARIANT_BOOL isPaused = VARIANT_FALSE;
+        EXPECT_TRUE(Eventually([&] { return transcoder->IsPaused(&isPaused) == S_OK && isPaused; }));
         // Two parts, the earlier file and what is to take its place.
-        for (int i = 0; i < 1000 && Files().size() < 4; ++i)
-            Sleep(10);
+        EXPECT_TRUE(Eventually([&] { return Files().size() >= 4; }));
         Sleep(200);
         EXPECT_EQ(Files().size(), 4);
         transcoder->Resume();

@@ -1,6 +1,6 @@
 #include "Interfaces/KMTProfiles.h"
-#include "Tests/Support/RecordingLogger.h"
-#include "TranscoderClient.h"
+#include "Support/RecordingLogger.h"
+#include "Support/TranscoderClient.h"
 
 extern "C" HRESULT DllCanUnloadNow();
 
@@ -20,12 +20,7 @@ protected:
     }
     void SetProfile(LONG item, const wchar_t* type = KMT_PROFILETYPE_AUDIO_WAVE)
     {
-        CComPtr<IKMProfileFactoryGeneric> factory;
-        CComPtr<IKMTranscoderProfileGeneric> profile;
-        ASSERT_EQ(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), S_OK);
-        ASSERT_EQ(factory->CreateProfile(CComBSTR(type), &profile), S_OK);
-        ASSERT_EQ(Option<IKMTranscoderOptionGenericProfile>(item, KMT_OPTION_GENERICPROFILE)->SetProfile(profile),
-                  S_OK);
+        ASSERT_EQ(SetGeneric(item, type), S_OK);
     }
     void AddAsWave(const std::string& path)
     {
@@ -55,7 +50,7 @@ TEST_F(FileTranscoder, ConvertsWhatTheListHolds)
     Option<IKMTranscoderOptionUseItem>(2, KMT_OPTION_USEITEM)->SetUseItem(0);
 
     EXPECT_EQ(Run(), (Events{L"Started", L"Item.Completed", L"Item.Completed", L"Completed"}));
-    EXPECT_EQ(Results(), (Names{"Finished", "Finished"}));
+    EXPECT_EQ(JobResults(), (Names{"Finished", "Finished"}));
     EXPECT_EQ(Files(), (Names{"a b#%41.wav", "ü.flac"}));
     EXPECT_TRUE(DecodeSound(folder.Path("out/a b#%41.wav")) == DecodeSound(first));
     EXPECT_TRUE(DecodeSound(folder.Path("out/ü.flac")) == DecodeSound(second));
@@ -69,7 +64,7 @@ TEST_F(FileTranscoder, RefusesAStartWithoutTargetOrSource)
     EXPECT_EQ(transcoder->StartTranscoder(), E_FAIL);
 
     AddAsWave(folder.Path("a.wav"));
-    SetTargetFolder(nullptr);
+    ASSERT_EQ(TargetFolder()->SetFolderPath(nullptr), S_OK);
     EXPECT_EQ(transcoder->StartTranscoder(), E_FAIL);
     EXPECT_EQ(events->Take(), Events{});
 
@@ -78,7 +73,7 @@ TEST_F(FileTranscoder, RefusesAStartWithoutTargetOrSource)
     Run();
     name->SetOutputFileName(CComBSTR(folder.WidePath("nowhere/x.wav")), VARIANT_FALSE);
     Run();
-    EXPECT_EQ(Results(), Names{"Failed 10"});
+    EXPECT_EQ(JobResults(), Names{"Failed 10"});
     EXPECT_EQ(Files(), Names{"x.wav"});
 }
 
@@ -94,12 +89,12 @@ TEST_F(FileTranscoder, NeverLosesAFile)
     std::filesystem::remove(lost);
 
     EXPECT_EQ(Run().size(), 5);
-    EXPECT_EQ(Results(), (Names{"Finished", "Finished", "Failed 6"}));
+    EXPECT_EQ(JobResults(), (Names{"Finished", "Finished", "Failed 6"}));
     EXPECT_EQ(Files(), (Names{"a (2).wav", "a (3).wav", "a.wav", "lost.wav"}));
     EXPECT_TRUE(DecodeSound(sound) == before);
     EXPECT_TRUE(DecodeSound(folder.Path("out/a (2).wav")) == before);
     EXPECT_TRUE(DecodeSound(folder.Path("out/a (3).wav")) == DecodeSound(twin));
-    EXPECT_EQ(RunTool("cat " + folder.Path("out/lost.wav")), "earlier");
+    EXPECT_EQ(ReadBytes(folder.Path("out/lost.wav")), "earlier");
 }
 
 TEST_F(FileTranscoder, AsksWhatToDoWithAnExistingTarget)
@@ -113,7 +108,7 @@ TEST_F(FileTranscoder, AsksWhatToDoWithAnExistingTarget)
         std::ofstream(target) << "earlier";
         option->SetAction(KMT_Error_FileExists, action);
         const Events told = Run();
-        EXPECT_EQ(Results(), Names{result});
+        EXPECT_EQ(JobResults(), Names{result});
         EXPECT_EQ(Files(), left);
         EXPECT_EQ(std::filesystem::file_size(target) != 7, action == 4);
         return told.size();
@@ -137,26 +132,15 @@ TEST_F(FileTranscoder, PausesResumesAndCancels)
     AddAsWave(MakeSound("long.flac", 440, 1200));
     const std::string target = folder.Path("out/long.wav");
     std::ofstream(target) << "earlier";
-    CComPtr<IKMTranscoderProgress> root;
-    ASSERT_EQ(transcoder->GetProgress(&root), S_OK);
-    const auto progress = [&] {
-        double value = 0;
-        EXPECT_EQ(root->GetProgress(&value), S_OK);
-        return value;
-    };
-    const auto waitFor = [&](double value) {
-        for (int i = 0; i < 2000 && progress() <= value; ++i)
-            Sleep(10);
-        return progress() > value;
-    };
+    const auto progress = [&] { return ProgressOf(AllJobs()); };
+    const auto waitFor = [&](double value) { return Eventually([&] { return progress() > value; }); };
     const auto written = [&] { return std::filesystem::file_size(folder.Path("out/unfinished 1.wav")); };
 
     ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
     ASSERT_TRUE(waitFor(0));
     ASSERT_EQ(transcoder->Pause(), S_OK);
-    Sleep(500); // the job looks every 200 ms
-    const double paused = progress();
-    const auto size = written();
+    // The job looks for requests every 200 ms.
+    const auto [paused, size] = WaitUntilStill([&] { return std::pair(progress(), written()); }, 500);
     Sleep(300);
     EXPECT_EQ(progress(), paused);
     EXPECT_EQ(written(), size);
@@ -167,13 +151,13 @@ TEST_F(FileTranscoder, PausesResumesAndCancels)
     Sleep(300);
     ASSERT_EQ(transcoder->CancelTranscoder(), S_OK);
     EXPECT_EQ(events->Take(), (Events{L"Started", L"Item.Completed", L"Aborted", L"Completed"}));
-    EXPECT_EQ(Results(), Names{"Aborted"});
+    EXPECT_EQ(JobResults(), Names{"Aborted"});
     EXPECT_EQ(Files(), Names{"long.wav"});
-    EXPECT_EQ(RunTool("cat " + target), "earlier");
+    EXPECT_EQ(ReadBytes(target), "earlier");
 
     Option<IKMTranscoderOptionRange>(0, KMT_OPTION_RANGE)->SetRange(100'000'000, 300'000'000);
     Run();
-    EXPECT_EQ(Results(), Names{"Finished"});
+    EXPECT_EQ(JobResults(), Names{"Finished"});
     EXPECT_TRUE(DecodeSound(target) == DecodeSound(folder.Path("long.flac"), "s16le", "-af atrim=10:30"));
 }
 
@@ -192,10 +176,10 @@ TEST_F(FileTranscoder, GoesOnAfterACancelInTheMiddleOfTheList)
         AddAsWave(folder.Path(name));
     }
     EXPECT_EQ(Run(2), (Events{L"Started", L"Item.Completed", L"Item.Completed", L"Aborted", L"Completed"}));
-    EXPECT_EQ(Results(), (Names{"Finished", "Finished", "Pending", "Pending", "Pending", "Pending"}));
+    EXPECT_EQ(JobResults(), (Names{"Finished", "Finished", "Pending", "Pending", "Pending", "Pending"}));
     EXPECT_EQ(earlier(), 4);
     Run();
-    EXPECT_EQ(Results(), Names(6, "Finished"));
+    EXPECT_EQ(JobResults(), Names(6, "Finished"));
     EXPECT_EQ(earlier(), 0);
     EXPECT_EQ(Files().size(), 6);
 }
@@ -228,7 +212,7 @@ TEST_F(FileTranscoder, WritesToAStream)
               S_OK);
     Option<IKMTranscoderOptionSetOutputStream>(0, KMT_OPTION_SETOUTPUTSTREAM)->SetOutputStream(stream);
     Run();
-    EXPECT_EQ(Results(), Names{"Finished"});
+    EXPECT_EQ(JobResults(), Names{"Finished"});
     EXPECT_EQ(Files(), Names{});
     EXPECT_TRUE(DecodeSound(folder.Path("stream.wav")) == DecodeSound(sound));
 }
@@ -237,7 +221,7 @@ TEST_F(FileTranscoder, LeavesNothingBehind)
 {
     AddAsWave(MakeSound("a.flac"));
     Run();
-    EXPECT_EQ(Results(), Names{"Finished"});
+    EXPECT_EQ(JobResults(), Names{"Finished"});
     files = nullptr;
     transcoder = nullptr;
     events = nullptr;

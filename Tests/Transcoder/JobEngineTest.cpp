@@ -1,8 +1,7 @@
-#include "EventRecorder.h"
+#include "Support/EventRecorder.h"
 #include "KMTTranscoder/TranscoderManager/KMTranscoderBase.h"
-#include "Tests/Support/RecordingLogger.h"
-
-#include <chrono>
+#include "Support/RecordingLogger.h"
+#include "Support/TranscoderDriver.h"
 
 namespace
 {
@@ -91,31 +90,23 @@ Transcoder MakeTranscoder(std::vector<Script> scripts)
 TranscoderJobState RootState(IKMTranscoder* transcoder)
 {
     CComPtr<IKMTranscoderProgress> root;
-    TranscoderJobState state = TranscoderJobState_Pending;
     EXPECT_EQ(transcoder->GetProgress(&root), S_OK);
-    EXPECT_EQ(root->GetJobState(&state), S_OK);
-    return state;
+    return StateOf(root);
 }
 
-// Until it is so, or for the test's time-out.
-template <class Condition> void WaitUntil(Condition&& condition)
-{
-    while (!condition())
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-}
 void WaitForEnd(const CComPtr<CComObject<EventRecorder>>& recorder, Events* events)
 {
-    WaitUntil([&] {
+    EXPECT_TRUE(Eventually([&] {
         const Events more = recorder->Take();
         events->insert(events->end(), more.begin(), more.end());
         return !events->empty() && events->back() == L"Completed";
-    });
+    }));
 }
 
 // Goes on until it is aborted.
 HRESULT RunUntilAbort(IKMTranscoderController* controller)
 {
-    WaitUntil([&] { return controller->IsAbortRequested(); });
+    EXPECT_TRUE(Eventually([&] { return controller->IsAbortRequested(); }));
     return S_OK;
 }
 } // namespace
@@ -174,7 +165,7 @@ TEST(JobEngine, CancelEndsTheRunAndTheNextStartIsNew)
         ASSERT_EQ(transcoder->CancelTranscoder(), S_OK); // nothing runs: no effect on the next run
         ASSERT_EQ(transcoder->Pause(), S_OK);
         ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
-        WaitUntil([&] { return RootState(transcoder) == TranscoderJobState_Running; });
+        EXPECT_TRUE(Eventually([&] { return RootState(transcoder) == TranscoderJobState_Running; }));
         EXPECT_EQ(transcoder->StartTranscoder(), E_UNEXPECTED);
         EXPECT_EQ(RootState(transcoder), TranscoderJobState_Running);
         EXPECT_EQ(transcoder->CancelTranscoder(), S_OK);
@@ -194,19 +185,19 @@ TEST(JobEngine, PauseHoldsTheNextStep)
             transcoder->Pause();
     };
     const auto isHeld = [&](size_t steps) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(30));
+        Sleep(30);
         VARIANT_BOOL paused = VARIANT_FALSE;
         return transcoder->IsPaused(&paused) == S_OK && paused == VARIANT_TRUE && transcoder->steps.size() == steps;
     };
     ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
-    WaitUntil([&] { return transcoder->IsPauseRequested(); });
+    EXPECT_TRUE(Eventually([&] { return transcoder->IsPauseRequested(); }));
     EXPECT_TRUE(isHeld(3));
     transcoder->Resume();
-    WaitUntil([&] { return RootState(transcoder) == TranscoderJobState_Finished; });
+    EXPECT_TRUE(Eventually([&] { return RootState(transcoder) == TranscoderJobState_Finished; }));
     EXPECT_EQ(transcoder->steps.size(), 6);
 
     ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
-    WaitUntil([&] { return transcoder->IsPauseRequested(); });
+    EXPECT_TRUE(Eventually([&] { return transcoder->IsPauseRequested(); }));
     EXPECT_TRUE(isHeld(3));
     transcoder->CancelTranscoder();
     EXPECT_EQ(transcoder->steps.size(), 3);
@@ -239,7 +230,7 @@ TEST(JobEngine, StartsAgainAsSoonAsTheEndShows)
     for (int i = 0; i < 200; ++i)
     {
         ASSERT_EQ(transcoder->StartTranscoder(), S_OK) << i;
-        WaitUntil([&] { return RootState(transcoder) == TranscoderJobState_Finished; });
+        EXPECT_TRUE(Eventually([&] { return RootState(transcoder) == TranscoderJobState_Finished; }));
     }
 }
 
@@ -265,7 +256,7 @@ TEST(JobEngine, HandlersMayCancelStartAndRelease)
         EXPECT_EQ(hr, S_OK) << Utf8FromWide(event);
     };
     ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
-    WaitUntil([&] { return released.load(); });
+    EXPECT_TRUE(Eventually([&] { return released.load(); }));
     const Events run = {L"Started", L"Item.Completed", L"Aborted", L"Completed"};
     Events all;
     for (int i = 0; i < 3; ++i)
@@ -278,7 +269,7 @@ TEST(JobEngine, TheLastReleaseEndsTheRun)
     Transcoder transcoder = MakeTranscoder({{.transcode = RunUntilAbort}, {}});
     const auto recorder = Record(transcoder);
     ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
-    WaitUntil([&] { return RootState(transcoder) == TranscoderJobState_Running; });
+    EXPECT_TRUE(Eventually([&] { return RootState(transcoder) == TranscoderJobState_Running; }));
     transcoder = nullptr;
     EXPECT_EQ(recorder->Take(), (Events{L"Started", L"Item.Completed", L"Aborted", L"Completed"}));
 }

@@ -1,5 +1,5 @@
 #include "Interfaces/KMTTranscoders.h"
-#include "Tests/Support/Com.h"
+#include "Support/Com.h"
 
 TEST(Manager, OffersTranscodersByKey)
 {

@@ -1,28 +1,11 @@
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
-#include "Tests/Support/RecordingLogger.h"
+#include "Support/RecordingLogger.h"
+#include "Support/TranscoderDriver.h"
 
 namespace
 {
 using Node = CComPtr<CTranscoderProgress>;
 
-TranscoderJobState StateOf(IKMTranscoderProgress* node)
-{
-    TranscoderJobState state = TranscoderJobState_Pending;
-    EXPECT_EQ(node->GetJobState(&state), S_OK);
-    return state;
-}
-double ProgressOf(IKMTranscoderProgress* node)
-{
-    double progress = -2;
-    EXPECT_EQ(node->GetProgress(&progress), S_OK);
-    return progress;
-}
-KMT_Error ErrorOf(CTranscoderProgress* node)
-{
-    KMT_Error code = KMT_Error_General;
-    EXPECT_EQ(node->GetErrorCode(&code), S_OK);
-    return code;
-}
 Node AddChild(CTranscoderProgress* parent)
 {
     Node child;

@@ -1,5 +1,5 @@
 #include "KMTTranscoder/TranscoderManager/TargetFile.h"
-#include "Tests/Support/TempFolder.h"
+#include "Support/TempFolder.h"
 
 #include <gtest/gtest.h>
 
@@ -38,9 +38,9 @@ TEST(TargetFile, TakesThePlaceOfTheFileBehindALink)
     dropped.Discard();
     ASSERT_EQ(kept.Prepare(), S_OK);
     folder.Write(L"real/unfinished 2.wav", "new");
-    EXPECT_EQ(folder.Read(link), "earlier");
+    EXPECT_EQ(ReadBytes(link), "earlier");
     ASSERT_EQ(kept.Keep(), S_OK);
-    EXPECT_EQ(folder.Read(real), "new");
+    EXPECT_EQ(ReadBytes(real), "new");
     EXPECT_TRUE(std::filesystem::is_symlink(folder.Path() / "a.wav"));
     EXPECT_EQ(std::filesystem::status(folder.Path() / "real/a.old").permissions(), std::filesystem::perms(0600));
     EXPECT_FALSE(PathFileExistsW((folder / L"real/unfinished 2.wav").c_str()));

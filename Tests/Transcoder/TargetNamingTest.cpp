@@ -1,23 +1,16 @@
 #include "Interfaces/KMTProfileProperties.h"
 #include "KMTTranscoder/TranscoderManager/TargetNaming.h"
-#include "Tests/Support/Com.h"
-#include "Tests/Support/TempFolder.h"
+#include "Support/Com.h"
+#include "Support/TempFolder.h"
+#include "Support/GenericProfiles.h"
+#include "Support/TypedProfiles.h"
 
 namespace
 {
 CProfileWrapper MakeProfile(const wchar_t* type, const wchar_t* container = nullptr)
 {
-    CComPtr<IKMProfileFactoryGeneric> factory;
-    CComPtr<IKMTranscoderProfileGeneric> profile;
-    EXPECT_EQ(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), S_OK);
-    EXPECT_EQ(factory->CreateProfile(CComBSTR(type), &profile), S_OK);
-    if (container)
-    {
-        CComPtr<IKMProfilePropertyContainer> general;
-        EXPECT_EQ(profile->GetGeneralProperties(&general), S_OK);
-        EXPECT_EQ(general->SetValue(CComBSTR(KMTGeneralProperty::KDProfileType), CComVariant(container)), S_OK);
-    }
-    return CProfileWrapper(nullptr, profile);
+    const Settings settings = container ? Settings{{KMTGeneralProperty::KDProfileType, container}} : Settings{};
+    return CProfileWrapper(nullptr, MakeGenericProfile(type, settings));
 }
 } // namespace
 
@@ -99,11 +92,8 @@ TEST(TargetNaming, ProfilesHaveExtensions)
     }
     EXPECT_EQ(GetExtensionForProfile(CProfileWrapper(), MediaKind::Audio), L"");
 
-    CComPtr<IKMTranscoderProfileFactory> factory;
-    CComPtr<IKMTranscoderProfile> profile;
+    const auto profile = TypedProfiles::Create(KMT_PROFILETYPE_REALTIME);
     CComPtr<IKMTranscoderProfileRealTime> realtime;
-    ASSERT_EQ(factory.CoCreateInstance(CLSID_KMTranscoderProfileFactory), S_OK);
-    ASSERT_EQ(factory->CreateProfile(CComBSTR(KMT_PROFILETYPE_REALTIME), nullptr, &profile), S_OK);
     ASSERT_EQ(profile.QueryInterface(&realtime), S_OK);
     ASSERT_EQ(realtime->SetProfileName(CComBSTR(KMT_PROFILENAME_LPCM_REALTIME)), S_OK);
     EXPECT_EQ(GetExtensionForProfile(CProfileWrapper(profile), MediaKind::Audio), L".pcm");

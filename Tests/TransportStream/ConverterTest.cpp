@@ -1,7 +1,6 @@
 #include "Interfaces/KMTTransportStream.h"
-#include "Tests/Support/MediaGraph.h"
-#include "Tests/Support/RecordingLogger.h"
-#include "Tests/Support/TempFolder.h"
+#include "Support/Tools.h"
+#include "Support/RecordingLogger.h"
 
 #include <algorithm>
 #include <random>
@@ -89,12 +88,7 @@ protected:
     std::string Film(const std::string& arguments)
     {
         const std::string sources = "-f lavfi -i testsrc2=s=160x120:d=1.5 -f lavfi -i sine=d=1.5 ";
-        return TempFolder::Read(WideFromUtf8(folder.Make("film.ts", sources + arguments)));
-    }
-    std::string Save(const std::string& name, const std::string& bytes)
-    {
-        std::ofstream(folder.Path(name), std::ios::binary) << bytes;
-        return folder.Path(name);
+        return ReadBytes(folder.Make("film.ts", sources + arguments));
     }
 
     CComPtr<IKMTTransportStreamConverter> converter;
@@ -157,12 +151,12 @@ TEST_F(Converter, OtherProgramsReadTheResults)
     const std::string film = Film("-c:v libx264");
     for (const auto form : {Timed, Hdv, Bdav})
     {
-        const std::string path = Save("result.m2ts", Convert(film, Plain, form));
+        const std::string path = folder.Write("result.m2ts", Convert(film, Plain, form));
         EXPECT_TRUE(AskAbout(path, "stream=codec_name").starts_with("h264")) << form;
         EXPECT_EQ(RunTool("mediainfo --Inform='General;%Format% %Video_Format_List%' " + path), "BDAV AVC\n") << form;
     }
     const std::string plain = Convert(Film("-c:v libx264 -mpegts_m2ts_mode 1"), Unknown, Plain);
-    const std::string report = RunTool("tsreport " + Save("result.ts", plain));
+    const std::string report = RunTool("tsreport " + folder.Write("result.ts", plain));
     EXPECT_NE(report.find("Read " + std::to_string(plain.size() / 188) + " TS packets"), report.npos) << report;
 }
 

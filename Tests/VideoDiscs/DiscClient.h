@@ -1,8 +1,8 @@
 // A client of the DVD and Blu-ray transcoders, and what it finds in copies of the discs that scripts/make-discs makes.
 #pragma once
 
-#include "EndToEnd/Conversions.h"
-#include "EndToEnd/Film.h"
+#include "Support/Conversions.h"
+#include "Support/Film.h"
 #include "Interfaces/KMTProfileProperties.h"
 #include "Support/TempFolder.h"
 
@@ -27,34 +27,8 @@ public:
     explicit DiscClient(const std::string& disc, const std::wstring& path = {})
         : DiscClient(IsBluRay(disc) ? KMT_TRANSCODERID_BDTOFILE : KMT_TRANSCODERID_DVDTOFILE)
     {
-        opened = Open(path.empty() ? TestDisc(disc) : path);
+        opened = OpenDisc(path.empty() ? TestDisc(disc) : path);
         SetTargetFolder(out / L"");
-    }
-
-    IKMTranscoder* operator->() const { return m_transcoder; }
-    template <class T> CComPtr<T> Source(const wchar_t* name)
-    {
-        CComPtr<IKMTranscoderSource> source;
-        EXPECT_EQ(m_transcoder->GetSource(&source), S_OK);
-        return GetConfigurator<T>(source.p, name);
-    }
-    HRESULT Open(const std::wstring& path)
-    {
-        return Source<IKMTranscoderConfiguratorFolderPath>(KMT_CONFIGURATOR_FOLDERPATH)->SetFolderPath(CComBSTR(path));
-    }
-    void SetTargetFolder(const std::wstring& path)
-    {
-        CComPtr<IKMTranscoderTarget> target;
-        EXPECT_EQ(m_transcoder->GetTarget(&target), S_OK);
-        EXPECT_EQ(GetConfigurator<IKMTranscoderConfiguratorFolderPath>(target.p, KMT_CONFIGURATOR_FOLDERPATH)
-                      ->SetFolderPath(CComBSTR(path)),
-                  S_OK);
-    }
-    template <class T> CComPtr<T> TranscoderOption(const wchar_t* key)
-    {
-        CComPtr<IKMTranscoderOptions> options;
-        EXPECT_EQ(m_transcoder->GetOptions(&options), S_OK);
-        return GetOption<T>(options, key);
     }
 
     void Use(const Path& item, LONG use = 1)
@@ -64,60 +38,26 @@ public:
     // Uses an item, and its title, for a film at the source's size and rate under its own name.
     void Choose(const Path& item, bool asMkv = false, Settings settings = {}, double start = 0, double stop = -1)
     {
-        const wchar_t* const type =
-            asMkv ? L"{90000005-E965-440D-9C3E-E04704629F99}" : L"{90000001-E965-440D-9C3E-E04704629F99}";
-        settings.insert(settings.begin(), {{KMTGeneralProperty::KDProfileType, type},
-                                           {KMTVideoProperty::Width, 0},
-                                           {KMTVideoProperty::Height, 0},
-                                           {KMTVideoProperty::FrameRate, 0.0}});
+        settings = FilmAsSource(asMkv ? KMTContainer::Mkv : KMTContainer::Mp4) + settings;
         EXPECT_EQ(Configure(item, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, L"", settings, start, stop), S_OK);
         Use(item);
         Use({item.front()});
     }
-    Results Run()
-    {
-        Start();
-        return Wait();
-    }
-    // Of the first job.
-    TranscoderJobState GetState(double* progress = nullptr)
-    {
-        CComPtr<IKMTranscoderProgress> root, job;
-        TranscoderJobState state = TranscoderJobState_Pending;
-        m_transcoder->GetProgress(&root);
-        root->GetChild(0, &job);
-        job->GetJobState(&state);
-        if (progress)
-            job->GetProgress(progress);
-        return state;
-    }
-    // Once that job runs and is past the given progress. Returns where it has stopped.
+    // Once the first job runs and is past the given progress. Returns where it has stopped.
     double PauseInWork(double past = 0)
     {
-        double progress = 0;
-        for (TranscoderJobState state; (state = GetState(&progress)) < TranscoderJobState_Finished &&
-                                       (state != TranscoderJobState_Running || progress <= past);)
-            Sleep(1);
-        m_transcoder->Pause();
-        while (GetState(&progress) == TranscoderJobState_Running)
-            Sleep(1);
-        EXPECT_EQ(GetState(), TranscoderJobState_Paused);
-        return progress;
+        const CComPtr<IKMTranscoderProgress> job = Job(0);
+        const auto runs = [&] { return StateOf(job) == TranscoderJobState_Running; };
+        EXPECT_TRUE(Eventually([&] { return HasEnded(job) || (runs() && ProgressOf(job) > past); }));
+        transcoder->Pause();
+        EXPECT_TRUE(Eventually([&] { return !runs(); }));
+        EXPECT_EQ(StateOf(job), TranscoderJobState_Paused);
+        return ProgressOf(job);
     }
     Film Result(const std::string& name) const { return Film(out.Path() / name); }
 
     TempFolder out;
     HRESULT opened = E_FAIL;
-
-private:
-    template <class T, class Side> static CComPtr<T> GetConfigurator(Side* side, const wchar_t* name)
-    {
-        CComVariant value;
-        CComPtr<T> configurator;
-        EXPECT_EQ(side->GetConfigurator(CComBSTR(name), &value), S_OK);
-        EXPECT_EQ(CComUtils::CopyVariantToComPointer(&value, &configurator), S_OK);
-        return configurator;
-    }
 };
 
 // A disc folder that a test may damage.
@@ -130,7 +70,7 @@ public:
     }
     template <class Change> void Patch(const std::wstring& file, Change&& change) const
     {
-        std::string bytes = Read(*this / file);
+        std::string bytes = ReadBytes(*this / file);
         change(bytes);
         Write(file, bytes);
     }

@@ -10,7 +10,7 @@ const Results Finished{"Finished"};
 struct FilmRow
 {
     const char* disc;
-    Conversions::Path item;
+    TranscoderDriver::Path item;
     std::string file;
     const char* pictures;
     std::vector<double> chapters;
@@ -53,11 +53,10 @@ TEST_P(DiscFilms, HoldEachPictureOnceWithItsSound)
     const FilmRow& row = GetParam();
     DiscClient client{std::string(row.disc)};
     ASSERT_EQ(client.opened, S_OK);
-    const Conversions::Settings passes{{KMTVideoProperty::BitrateMode, L"BitrateMode.Average"},
-                                       {KMTVideoProperty::Bitrate, 400000},
-                                       {KMTGeneralProperty::EncodingPass, 2}};
-    client.Choose(row.item, row.file.ends_with("mkv"), row.passes == 2 ? passes : Conversions::Settings(), row.start,
-                  row.stop);
+    const Settings passes{{KMTVideoProperty::BitrateMode, L"BitrateMode.Average"},
+                          {KMTVideoProperty::Bitrate, 400000},
+                          {KMTGeneralProperty::EncodingPass, 2}};
+    client.Choose(row.item, row.file.ends_with("mkv"), row.passes == 2 ? passes : Settings(), row.start, row.stop);
     ASSERT_EQ(client.Run(), Finished);
     const Film film = client.Result(row.file);
     ASSERT_EQ(GetPictures(film), row.pictures);
@@ -132,7 +131,7 @@ TEST(DiscSounds, BecomeSoundFilesWithoutSlippingAtJoints)
     const struct
     {
         std::string disc;
-        Conversions::Path item;
+        TranscoderDriver::Path item;
         const wchar_t* type;
         const char* file;
     } rows[] = {

@@ -104,7 +104,7 @@ TEST(DiscJobs, FollowTheChoice)
     const struct
     {
         std::string disc;
-        std::vector<Conversions::Path> used;
+        std::vector<TranscoderDriver::Path> used;
         const char* jobs;
     } rows[] = {
         {"pal", {}, "refused"},
@@ -123,7 +123,7 @@ TEST(DiscJobs, FollowTheChoice)
             client.Option<IKMTranscoderOptionSpliteByChapter>(KMT_OPTION_SPLITEBYCHAPTER, {0})->SetSplitByChapter(1);
             client.Use({0, 5}, 0);
         }
-        for (const Conversions::Path& item : row.used)
+        for (const TranscoderDriver::Path& item : row.used)
             client.Use(item);
         EXPECT_EQ(GetJobs(client), row.jobs);
     }
@@ -133,9 +133,9 @@ TEST(DiscJobs, NeedATargetFolderAndNeverWriteOverTheDisc)
 {
     const DiscCopy copy("ntsc");
     const std::wstring vob = copy / L"VIDEO_TS/VTS_01_1.VOB";
-    const std::string before = TempFolder::Read(vob);
+    const std::string before = ReadBytes(vob);
     DiscClient client(KMT_TRANSCODERID_DVDTOFILE);
-    ASSERT_EQ(client.Open(L"file://" + copy / L""), S_OK);
+    ASSERT_EQ(client.OpenDisc(L"file://" + copy / L""), S_OK);
     client.Use({0});
     client.Configure({0}, KMT_PROFILETYPE_AUDIO_WAVE, vob);
     EXPECT_EQ(client->StartTranscoder(), E_POINTER);
@@ -149,7 +149,7 @@ TEST(DiscJobs, NeedATargetFolderAndNeverWriteOverTheDisc)
         ->Register(CComVariant(Make<Overwrite>()->GetUnknown()), &cookie);
     client.SetTargetFolder(client.out / L"");
     EXPECT_EQ(client.Run(), Results{"Finished"});
-    EXPECT_TRUE(TempFolder::Read(vob) == before);
+    EXPECT_TRUE(ReadBytes(vob) == before);
     EXPECT_TRUE(std::filesystem::exists(copy.Path() / "VIDEO_TS/VTS_01_1 (2).VOB"));
 }
 
@@ -214,7 +214,7 @@ TEST(DiscSource, HoldsItsDataWhilePausedAndStopsEvenThen)
         if (resumes)
         {
             flow->ResumeDataFlow();
-            EXPECT_EQ(events->WaitForCompletion(60000, &code), S_OK);
+            EXPECT_EQ(events->WaitForCompletion(Patience, &code), S_OK);
         }
         EXPECT_EQ(control->Stop(), S_OK);
     }
@@ -375,15 +375,7 @@ TEST(DvdCallback, TurnsStatusAndErrorIntoTheNodesOwn)
         EXPECT_EQ(callback->OnStatus(row.status, row.error), S_OK);
         if (row.state >= TranscoderJobState_Finished)
             node->CommitDelayedState();
-        CComPtr<IKMTranscoderOptions> options;
-        CComPtr<IKMTranscoderProgressOptionErrorReport> report;
-        TranscoderJobState state{};
-        KMT_Error code{};
-        node->GetJobState(&state);
-        node->GetOptions(&options);
-        ASSERT_EQ(GetOptionById(options.p, KMT_OPTION_ERROR_REPORT, &report), S_OK);
-        report->GetErrorCode(&code);
-        EXPECT_EQ(std::pair(state, code), std::pair(row.state, row.code));
+        EXPECT_EQ(std::pair(StateOf(node), ErrorOf(node)), std::pair(row.state, row.code));
     }
 }
 } // namespace

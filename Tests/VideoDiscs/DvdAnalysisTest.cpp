@@ -1,5 +1,6 @@
 // What the analysis finds on DVDs, and its saved state.
 #include "DiscClient.h"
+#include "Support/FakeStreams.h"
 
 namespace
 {
@@ -34,13 +35,7 @@ std::string Describe(IKMTranscoderItemConfigurator* item)
     }
     std::string text;
     for (LONG i = 0, count = 0; SUCCEEDED(item->GetChildCount(&count)) && i < count; ++i)
-    {
-        CComBSTR name;
-        CComPtr<IKMTranscoderItemConfigurator> child;
-        item->GetChildName(i, &name);
-        item->GetChild(name, &child);
-        text += Describe(child);
-    }
+        text += Describe(ChildOf(item, i));
     return text;
 }
 
@@ -49,35 +44,25 @@ class Analysis : public DiscClient
 public:
     explicit Analysis(const std::wstring& path, const wchar_t* kind = KMT_TRANSCODERID_DVDANALYSIS) : DiscClient(kind)
     {
-        EXPECT_EQ(Open(path), S_OK);
+        EXPECT_EQ(OpenDisc(path), S_OK);
     }
     std::string Save(KMT_SerializationType type)
     {
-        const CComPtr<IStream> stream = MakeStream("");
+        const CComPtr<IStream> stream = StreamWith("");
         EXPECT_EQ(State()->Serialize(stream, type), S_OK);
-        std::string bytes(1 << 16, '\0');
-        ULONG size = 0;
-        stream->Seek({}, STREAM_SEEK_SET, nullptr);
-        stream->Read(bytes.data(), bytes.size(), &size);
-        return bytes.substr(0, size);
+        return BytesOf(stream);
     }
     HRESULT Load(const std::string& bytes, KMT_SerializationType type)
     {
-        return State()->Deserialize(MakeStream(bytes), type);
+        const CComPtr<IStream> stream = StreamWith(bytes);
+        stream->Seek({}, STREAM_SEEK_SET, nullptr);
+        return State()->Deserialize(stream, type);
     }
 
 private:
     CComPtr<IKMTranscoderOptionSerialization> State()
     {
         return TranscoderOption<IKMTranscoderOptionSerialization>(KMT_OPTION_SERIALIZATION);
-    }
-    static CComPtr<IStream> MakeStream(const std::string& bytes)
-    {
-        CComPtr<IStream> stream;
-        EXPECT_EQ(CreateStreamOnHGlobal(nullptr, TRUE, &stream), S_OK);
-        stream->Write(bytes.data(), bytes.size(), nullptr);
-        stream->Seek({}, STREAM_SEEK_SET, nullptr);
-        return stream;
     }
 };
 
@@ -148,7 +133,7 @@ TEST(DvdAnalysis, ThatIsCancelledOrFailsPublishesNothing)
     client.Start();
     client.PauseInWork();
     client.Cancel();
-    EXPECT_EQ(client.GetState(), TranscoderJobState_Aborted);
+    EXPECT_EQ(StateOf(client.Job(0)), TranscoderJobState_Aborted);
     EXPECT_EQ(Describe(client.Item({})), "");
 
     ASSERT_EQ(client.Run(), Results{"Finished"});

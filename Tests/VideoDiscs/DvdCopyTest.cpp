@@ -13,7 +13,6 @@ namespace
 {
 namespace fs = std::filesystem;
 using namespace KMTGeneralProperty;
-using Settings = Conversions::Settings;
 
 fs::path Disc(const std::string& name)
 {
@@ -36,7 +35,7 @@ class Copy : public DiscClient
 public:
     explicit Copy(const fs::path& disc, const Settings& settings = {}) : DiscClient(KMT_TRANSCODERID_DVDTODVD)
     {
-        EXPECT_EQ(Open(WideFromUtf8(disc.native())), S_OK);
+        EXPECT_EQ(OpenDisc(WideFromUtf8(disc.native())), S_OK);
         SetTargetFolder(out / L"");
         if (!settings.empty())
         {
@@ -46,7 +45,7 @@ public:
     HRESULT Set(const Settings& settings)
     {
         return TranscoderOption<IKMTranscoderOptionGenericProfile>(KMT_OPTION_GENERICPROFILE)
-            ->SetProfile(MakeProfile(KMT_PROFILETYPE_DVD_RECOMPILATION, settings));
+            ->SetProfile(MakeGenericProfile(KMT_PROFILETYPE_DVD_RECOMPILATION, settings));
     }
     const fs::path& Make()
     {
@@ -161,9 +160,9 @@ TEST(DvdCopy, ThatIsShrunkPlaysAsTheSource)
         const auto list = [](const fs::path& disc) {
             return RunTool("lsdvd -acsv " + disc.native() + " | grep -E 'Title:|Chapter:'");
         };
+        EXPECT_NE(list(source), "");
         EXPECT_EQ(list(copy), list(source));
-        EXPECT_EQ(TempFolder::Read(client.out / L"VIDEO_TS/VTS_01_0.BUP"),
-                  TempFolder::Read(client.out / L"VIDEO_TS/VTS_01_0.IFO"));
+        EXPECT_EQ(ReadBytes(client.out / L"VIDEO_TS/VTS_01_0.BUP"), ReadBytes(client.out / L"VIDEO_TS/VTS_01_0.IFO"));
 
         DvdPlayer player(copy);
         dvdnav_title_play(player, 1);
@@ -280,7 +279,7 @@ TEST(DvdCopySettings, NeedADiscAndPossibleValues)
 {
     DiscClient empty(KMT_TRANSCODERID_DVDTODVD);
     EXPECT_EQ(empty.TranscoderOption<IKMTranscoderOptionGenericProfile>(KMT_OPTION_GENERICPROFILE)
-                  ->SetProfile(Conversions::MakeProfile(KMT_PROFILETYPE_DVD_RECOMPILATION, {})),
+                  ->SetProfile(MakeGenericProfile(KMT_PROFILETYPE_DVD_RECOMPILATION, {})),
               E_POINTER);
     EXPECT_EQ(empty->StartTranscoder(), E_POINTER);
     empty.SetTargetFolder(empty.out / L"");
@@ -318,7 +317,7 @@ TEST(DvdCopy, PausesAndLeavesNothingAfterACancelOrAFullDisk)
     EXPECT_GT(client.PauseInWork(std::max(first, 0.1)), first);
     EXPECT_FALSE(exists(client.out.Path() / "VIDEO_TS"));
     client.Cancel();
-    EXPECT_EQ(client.GetState(), TranscoderJobState_Aborted);
+    EXPECT_EQ(StateOf(client.Job(0)), TranscoderJobState_Aborted);
     EXPECT_TRUE(is_empty(client.out.Path()));
 
     client.Start();

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "Media/mediafilters.h"
+#include "Support/Waiting.h"
 
 #include <ClassTable.h>
 #include <comutils.h>
@@ -62,7 +63,7 @@ inline HRESULT Connect(IGraphBuilder* graph, IBaseFilter* from, IBaseFilter* to)
 }
 
 // Waits for the next event; 0 when none comes in time.
-inline LONG NextEvent(IGraphBuilder* graph, LONG milliseconds = 20'000, LONG_PTR* parameter = nullptr)
+inline LONG NextEvent(IGraphBuilder* graph, LONG milliseconds = Patience, LONG_PTR* parameter = nullptr)
 {
     LONG code = 0;
     LONG_PTR parameter1 = 0, parameter2 = 0;
@@ -318,14 +319,3 @@ struct OpenedFile
     Held<FakeSplitter> splitter;
     HRESULT opened = E_FAIL;
 };
-
-template <class Condition> bool Eventually(Condition condition)
-{
-    for (int i = 0; i < 2000; ++i)
-    {
-        if (condition())
-            return true;
-        Sleep(5);
-    }
-    return false;
-}

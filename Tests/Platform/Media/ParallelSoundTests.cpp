@@ -90,7 +90,7 @@ std::string Encode(const Case& row, std::span<const int16_t> sound, int cores, c
     }
     EXPECT_EQ(muxer.Finish(), S_OK);
     avio_closep(&file);
-    return TempFolder::Read(WideFromUtf8(path));
+    return ReadBytes(path);
 }
 
 Samples DecodeStrictly(const std::string& path)
@@ -230,7 +230,7 @@ TEST(AudioEncoderFilter, EncodesInStretchesOnlyForFiles)
         EXPECT_TRUE(!canSeek || lead < 20) << lead; // the file has a buffer
         const std::string expected = Encode(Mp3, source, canSeek ? 8 : 0, folder.Path("expected"));
         constexpr size_t InfoFrame = 1000;
-        EXPECT_TRUE(TempFolder::Read(folder.WidePath("out.mp3")).ends_with(expected.substr(InfoFrame))) << canSeek;
+        EXPECT_TRUE(ReadBytes(folder.WidePath("out.mp3")).ends_with(expected.substr(InfoFrame))) << canSeek;
     }
 }
 

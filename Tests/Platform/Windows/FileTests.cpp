@@ -64,7 +64,7 @@ TEST(Files, OpenAsAsked)
         EXPECT_EQ(Open(c.path, c.access, c.disposition), INVALID_HANDLE_VALUE);
         EXPECT_EQ(GetLastError(), c.error) << Utf8FromWide(c.path);
     }
-    EXPECT_EQ(TempFolder::Read(there), "old");
+    EXPECT_EQ(ReadBytes(there), "old");
 
     const HANDLE file = Open(there, GENERIC_READ, OPEN_EXISTING);
     EXPECT_FALSE(WriteFile(file, "x", 1, nullptr, nullptr));
@@ -110,9 +110,9 @@ TEST(Files, MoveOverOthersOnlyWhenAllowed)
     const TempFolder folder;
     const std::wstring from = folder.Write(L"from", "new"), to = folder.Write(L"to", "old");
     EXPECT_FALSE(MoveFileExW(from.c_str(), to.c_str(), 0));
-    EXPECT_EQ(TempFolder::Read(to), "old");
+    EXPECT_EQ(ReadBytes(to), "old");
     EXPECT_TRUE(MoveFileExW(from.c_str(), to.c_str(), MOVEFILE_REPLACE_EXISTING));
-    EXPECT_EQ(TempFolder::Read(to), "new");
+    EXPECT_EQ(ReadBytes(to), "new");
     EXPECT_FALSE(PathFileExistsW(from.c_str()));
 }
 

@@ -1,4 +1,5 @@
 #include "Support/TempFolder.h"
+#include "Support/Waiting.h"
 
 #include <BuiltInModules.h>
 #include <comutils.h>
@@ -9,7 +10,6 @@
 
 namespace
 {
-constexpr DWORD longTime = 20000; // far beyond what a passing test needs
 
 CAutoHandle Event(bool manual, bool signalled = false, LPCWSTR name = nullptr)
 {
@@ -36,47 +36,17 @@ HANDLE StartProgram(std::wstring line, DWORD* id = nullptr)
 DWORD ExitCode(HANDLE process)
 {
     DWORD code = 0;
-    EXPECT_EQ(WaitForSingleObject(process, longTime), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(process, Patience), WAIT_OBJECT_0);
     EXPECT_TRUE(GetExitCodeProcess(process, &code));
     CloseHandle(process);
     return code;
 }
 
-// Returns when a thread, whose id comes in time, sleeps: it has begun to wait then.
-void AwaitSleep(const std::atomic<DWORD>& thread)
-{
-    thread.wait(0);
-    for (std::string state; state != "S"; std::this_thread::yield())
-    {
-        std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
-        file.ignore(1000, ')') >> state;
-    }
-}
-
 // Waits in another thread and tells with what result it ended.
-class WaitingThread
+std::future<DWORD> WaitAside(HANDLE handle)
 {
-public:
-    explicit WaitingThread(HANDLE handle)
-        : m_thread([this, handle] {
-              m_id = GetCurrentThreadId();
-              m_id.notify_one();
-              m_result = WaitForSingleObject(handle, longTime);
-          })
-    {
-        AwaitSleep(m_id);
-    }
-    DWORD Join()
-    {
-        m_thread.join();
-        return m_result;
-    }
-
-private:
-    std::atomic<DWORD> m_id{0};
-    DWORD m_result = WAIT_FAILED;
-    std::thread m_thread;
-};
+    return StartWaiting([handle] { return WaitForSingleObject(handle, Patience); });
+}
 } // namespace
 
 TEST(Waiting, TakesAnAutoResetSignalOnce)
@@ -98,16 +68,16 @@ TEST(Waiting, MixesAllKindsOfObjects)
                       mutex(CreateMutexW(nullptr, FALSE, nullptr)),
                       thread(reinterpret_cast<HANDLE>(Start([](void*) { return 7u; }))),
                       process(StartProgram(L"/bin/true"));
-    EXPECT_EQ(WaitForSingleObject(thread, longTime), WAIT_OBJECT_0);
-    EXPECT_EQ(WaitForSingleObject(process, longTime), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(thread, Patience), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(process, Patience), WAIT_OBJECT_0);
     const HANDLE all[] = {event, semaphore, thread, mutex, process};
-    EXPECT_EQ(WaitForMultipleObjects(5, all, FALSE, longTime), WAIT_OBJECT_0 + 2); // the lowest one
+    EXPECT_EQ(WaitForMultipleObjects(5, all, FALSE, Patience), WAIT_OBJECT_0 + 2); // the lowest one
     EXPECT_EQ(WaitForMultipleObjects(5, all, TRUE, 10), WAIT_TIMEOUT);
     ReleaseSemaphore(semaphore, 1, nullptr);
-    EXPECT_EQ(WaitForMultipleObjects(5, all, FALSE, longTime), WAIT_OBJECT_0 + 1);
+    EXPECT_EQ(WaitForMultipleObjects(5, all, FALSE, Patience), WAIT_OBJECT_0 + 1);
     ReleaseSemaphore(semaphore, 1, nullptr);
     SetEvent(event);
-    EXPECT_EQ(WaitForMultipleObjects(5, all, TRUE, longTime), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForMultipleObjects(5, all, TRUE, Patience), WAIT_OBJECT_0);
     EXPECT_EQ(WaitForSingleObject(semaphore, 0), WAIT_TIMEOUT);
 
     const HANDLE bad[] = {event, reinterpret_cast<HANDLE>(uintptr_t{3})};
@@ -119,11 +89,11 @@ TEST(Waiting, MixesAllKindsOfObjects)
 TEST(Waiting, ReleasesEveryoneWhoWaitsWhenTheSignalIsTakenBackAtOnce)
 {
     const CAutoHandle event = Event(true);
-    WaitingThread first(event), second(event);
+    auto first = WaitAside(event), second = WaitAside(event);
     SetEvent(event);
     ResetEvent(event);
-    EXPECT_EQ(first.Join(), WAIT_OBJECT_0);
-    EXPECT_EQ(second.Join(), WAIT_OBJECT_0);
+    EXPECT_EQ(first.get(), WAIT_OBJECT_0);
+    EXPECT_EQ(second.get(), WAIT_OBJECT_0);
 }
 
 TEST(Waiting, CountsSemaphores)
@@ -142,13 +112,13 @@ TEST(Waiting, GivesMutexesToOneThreadAtATime)
 {
     const CAutoHandle mutex(CreateMutexW(nullptr, TRUE, nullptr));
     EXPECT_EQ(WaitForSingleObject(mutex, 0), WAIT_OBJECT_0); // a second time for the same thread
-    WaitingThread other(mutex);
+    auto other = WaitAside(mutex);
     EXPECT_TRUE(ReleaseMutex(mutex));
     EXPECT_TRUE(ReleaseMutex(mutex));
     EXPECT_FALSE(ReleaseMutex(mutex));
-    EXPECT_EQ(other.Join(), WAIT_OBJECT_0);
+    EXPECT_EQ(other.get(), WAIT_OBJECT_0);
     // That thread has ended without giving it back.
-    EXPECT_EQ(WaitForSingleObject(mutex, longTime), WAIT_ABANDONED);
+    EXPECT_EQ(WaitForSingleObject(mutex, Patience), WAIT_ABANDONED);
     EXPECT_TRUE(ReleaseMutex(mutex));
     EXPECT_EQ(WaitForSingleObject(mutex, 0), WAIT_OBJECT_0);
     ReleaseMutex(mutex);
@@ -164,7 +134,7 @@ TEST(Waiting, StandsManyThreads)
     for (int i = 0; i < threads; ++i)
         all.emplace_back([&] {
             const HANDLE handles[] = {stop, turn};
-            while (WaitForMultipleObjects(2, handles, FALSE, longTime) == WAIT_OBJECT_0 + 1)
+            while (WaitForMultipleObjects(2, handles, FALSE, Patience) == WAIT_OBJECT_0 + 1)
             {
                 WaitForSingleObject(mutex, INFINITE);
                 const bool isLast = ++count == rounds;
@@ -183,7 +153,7 @@ TEST(Threads, KeepTheirExitCode)
     unsigned id = 0;
     const CAutoHandle thread(reinterpret_cast<HANDLE>(_beginthreadex(
         nullptr, 0, [](void*) { return GetCurrentThreadId(); }, nullptr, 0, &id)));
-    EXPECT_EQ(WaitForSingleObject(thread, longTime), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(thread, Patience), WAIT_OBJECT_0);
     DWORD code = 0;
     EXPECT_TRUE(GetExitCodeThread(thread, &code));
     EXPECT_EQ(code, id);
@@ -257,7 +227,7 @@ TEST(Other, DISABLED_AnswersEvent)
     const CAutoHandle question(OpenEventW(0, FALSE, NameFromParent(L"?").c_str()));
     const CAutoHandle answer = Event(true, false, NameFromParent(L"!").c_str());
     ASSERT_EQ(GetLastError(), static_cast<DWORD>(ERROR_ALREADY_EXISTS));
-    ASSERT_EQ(WaitForSingleObject(question, longTime), WAIT_OBJECT_0);
+    ASSERT_EQ(WaitForSingleObject(question, Patience), WAIT_OBJECT_0);
     SetEvent(answer);
 }
 
@@ -269,7 +239,7 @@ TEST(NamedObjects, CarryEventsBetweenProcesses)
     const CAutoHandle answer = Event(false, false, (name + L"!").c_str());
     const HANDLE other = RunOther("AnswersEvent", name);
     SetEvent(question);
-    EXPECT_EQ(WaitForSingleObject(answer, longTime), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(answer, Patience), WAIT_OBJECT_0);
     EXPECT_EQ(WaitForSingleObject(answer, 0), WAIT_TIMEOUT); // the first creator decided the kind
     EXPECT_EQ(ExitCode(other), 0u);
 }
@@ -280,7 +250,7 @@ TEST(Other, DISABLED_ChangesMappingAndKeepsMutex)
     char* view = static_cast<char*>(MapViewOfFile(mapping, FILE_MAP_ALL_ACCESS, 0, 0, 0));
     ASSERT_NE(view, nullptr);
     const HANDLE mutex = CreateMutexW(nullptr, FALSE, NameFromParent().c_str());
-    ASSERT_EQ(WaitForSingleObject(mutex, longTime), WAIT_OBJECT_0);
+    ASSERT_EQ(WaitForSingleObject(mutex, Patience), WAIT_OBJECT_0);
     strcpy(view, "changed");
     _exit(0); // with the mutex in hand
 }
@@ -307,7 +277,7 @@ TEST(NamedObjects, ShareMemoryAndMutexesBetweenProcesses)
     ReleaseMutex(mutex);
     EXPECT_EQ(ExitCode(other), 0u);
     EXPECT_STREQ(view, "changed");
-    EXPECT_EQ(WaitForSingleObject(mutex, longTime), WAIT_ABANDONED);
+    EXPECT_EQ(WaitForSingleObject(mutex, Patience), WAIT_ABANDONED);
     ReleaseMutex(mutex);
 
     EXPECT_TRUE(UnmapViewOfFile(view));

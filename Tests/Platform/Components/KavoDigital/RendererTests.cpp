@@ -110,13 +110,6 @@ void ExpectColor(const std::array<int, 3>& color, const std::array<int, 3>& expe
         EXPECT_NEAR(color[i], expected[i], 6) << "channel " << i;
 }
 
-std::string ReadFile(const std::string& path)
-{
-    std::ostringstream text;
-    text << std::ifstream(path, std::ios::binary).rdbuf();
-    return text.str();
-}
-
 class Rendering
 {
 public:
@@ -204,7 +197,7 @@ TEST(Renderer, MakesAPlayableFileFromADefaultProfile)
     EXPECT_NEAR(std::stod(AskAbout(path, "format=duration")), 4, 0.03);
     ExpectInStep(path);
     ExpectColor(GetColor(path), {0x20, 0x40, 0x60});
-    const std::string file = ReadFile(path);
+    const std::string file = ReadBytes(path);
     EXPECT_LT(file.find("moov"), file.find("mdat")); // plays before it is there as a whole
 }
 
@@ -557,7 +550,7 @@ TEST(Renderer, WritesIntoStreams)
         ASSERT_EQ(CComQIPtr<ICustomFileWriterSink>(job.Filter())->SetSinkStream(stream), S_OK);
         ASSERT_EQ(job.graph.RunToEnd(), S_OK);
         EXPECT_EQ(AskAbout(path, "stream=codec_name"), "h264\naac");
-        EXPECT_EQ(ReadFile(path).find("moof") != std::string::npos, !canSeek);
+        EXPECT_EQ(ReadBytes(path).find("moof") != std::string::npos, !canSeek);
         ExpectInStep(path);
     }
 }
@@ -604,11 +597,7 @@ TEST(Renderer, FinishesTheFileWhenStopped)
     EXPECT_EQ(seeking->GetCurrentPosition(&position), S_OK);
     EXPECT_EQ(position, 0);
     ASSERT_EQ(control->Run(), S_OK);
-    for (int i = 0; i < 1000 && position < 20'000'000; ++i)
-    {
-        Sleep(20);
-        seeking->GetCurrentPosition(&position);
-    }
+    ASSERT_TRUE(Eventually([&] { return seeking->GetCurrentPosition(&position) == S_OK && position >= 20'000'000; }));
     CComPtr<IFilterGraph> inner;
     ASSERT_EQ(CComQIPtr<KavoDigital::IKDRenderer>(job.Filter())->GetInnerGraph(&inner), S_OK);
     CComPtr<IBaseFilter> muxer;
@@ -859,7 +848,7 @@ TEST(Renderer, JoinsThePartsOfARecording)
         const std::string options = std::string(Clip) + "-c:v mpeg2video -b:v 1M -c:a mp2 -output_ts_offset ";
         const std::string first = folder.Make("first.ts", options + start),
                           second = folder.Make("second.ts", options + "5");
-        std::ofstream(folder.Path("all.ts"), std::ios::binary) << ReadFile(first) << ReadFile(second);
+        std::ofstream(folder.Path("all.ts"), std::ios::binary) << ReadBytes(first) << ReadBytes(second);
         Rendering job;
         job.KeepShape();
         ASSERT_EQ(job.Connect(folder.Path("all.ts"), CLSID_KavoMPEG2Splitter), S_OK);

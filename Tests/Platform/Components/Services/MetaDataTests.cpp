@@ -106,11 +106,7 @@ protected:
         ASSERT_EQ(SHCreateStreamOnFileW(folder.WidePath(name).c_str(), STGM_READ, &stream), S_OK);
         ASSERT_EQ(handler->ExtractMetaDataFromStream(nullptr, stream, out), S_OK) << name;
     }
-    std::string GetBytes(const std::string& name) const
-    {
-        std::ifstream file(folder.Path(name), std::ios::binary);
-        return {std::istreambuf_iterator<char>(file), {}};
-    }
+    std::string GetBytes(const std::string& name) const { return ReadBytes(folder.Path(name)); }
 
     const MediaFolder folder;
     IMetaDataHandler* handler;
@@ -226,7 +222,7 @@ TEST_F(MetaDataLibrary, WritesWhatFitsIntoAnAvi)
 }
 
 // A file on a full disk: it can be made longer, but what is written there is lost.
-struct FullDisk : FakeObject<IStream>
+struct FullDisk : FakeObject<StubStream>
 {
     HRESULT Write(const void* buffer, ULONG size, ULONG* written) override
     {
@@ -241,13 +237,7 @@ struct FullDisk : FakeObject<IStream>
         return file->Seek(move, origin, position);
     }
     HRESULT SetSize(ULARGE_INTEGER size) override { return file->SetSize(size); }
-    HRESULT CopyTo(IStream*, ULARGE_INTEGER, ULARGE_INTEGER*, ULARGE_INTEGER*) override { return E_NOTIMPL; }
-    HRESULT Commit(DWORD) override { return E_NOTIMPL; }
-    HRESULT Revert() override { return E_NOTIMPL; }
-    HRESULT LockRegion(ULARGE_INTEGER, ULARGE_INTEGER, DWORD) override { return E_NOTIMPL; }
-    HRESULT UnlockRegion(ULARGE_INTEGER, ULARGE_INTEGER, DWORD) override { return E_NOTIMPL; }
     HRESULT Stat(STATSTG* stat, DWORD flags) override { return file->Stat(stat, flags); }
-    HRESULT Clone(IStream**) override { return E_NOTIMPL; }
     CComPtr<IStream> file;
     ULONGLONG end = 0;
 };

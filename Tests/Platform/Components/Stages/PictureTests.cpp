@@ -343,7 +343,7 @@ TEST(VideoAnalyzer, FindsFieldsAndBlackBars)
         ASSERT_GE(control->Run(), 0);
         LONG code = 0;
         LONG_PTR first = 0, second = 0;
-        ASSERT_EQ(events->GetEvent(&code, &first, &second, 60000), S_OK);
+        ASSERT_EQ(events->GetEvent(&code, &first, &second, Patience), S_OK);
         EXPECT_EQ(code, EC_ANALYSIS_COMPLETE);
         ASSERT_EQ(control->Stop(), S_OK);
         VideoAnalysisResults results{};

@@ -9,8 +9,10 @@
 #include "Interfaces/KMTProfileProperties.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Runtime/KMFUri.h"
-#include "Tests/Support/Com.h"
-#include "Tests/Support/MediaGraph.h"
+#include "Support/Com.h"
+#include "Support/MediaGraph.h"
+#include "Support/GenericProfiles.h"
+#include "Support/TranscoderDriver.h"
 
 #include <functional>
 
@@ -57,18 +59,9 @@ protected:
     {
         return root->GetChildAs<CKMItemConfiguratorFile>(index);
     }
-    template <class T> static CComPtr<T> GetOption(IKMTranscoderItemConfigurator* item, const wchar_t* key)
-    {
-        CComPtr<T> option;
-        EXPECT_EQ(GetOptionById(item, key, &option), S_OK) << Utf8FromWide(key);
-        return option;
-    }
     static CComPtr<IKMTranscoderProfileGeneric> SetProfile(IKMTranscoderItemConfigurator* item, const wchar_t* type)
     {
-        CComPtr<IKMProfileFactoryGeneric> factory;
-        CComPtr<IKMTranscoderProfileGeneric> profile;
-        EXPECT_EQ(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), S_OK);
-        EXPECT_EQ(factory->CreateProfile(CComBSTR(type), &profile), S_OK);
+        const auto profile = MakeGenericProfile(type);
         const auto option = GetOption<IKMTranscoderOptionGenericProfile>(item, KMT_OPTION_GENERICPROFILE);
         EXPECT_EQ(option->SetProfile(profile), S_OK);
         return profile;
@@ -95,18 +88,8 @@ protected:
                                        target.c_str());
         return Run(processor);
     }
-    KMT_Error GetError() const
-    {
-        KMT_Error code{};
-        EXPECT_EQ(progress->GetErrorCode(&code), S_OK);
-        return code;
-    }
-    double GetProgress() const
-    {
-        double value = -1;
-        EXPECT_EQ(progress->GetProgress(&value), S_OK);
-        return value;
-    }
+    KMT_Error GetError() const { return ErrorOf(progress); }
+    double GetProgress() const { return ProgressOf(progress); }
 
     const LONG locks = _pAtlModule->GetLockCount();
     const MediaFolder folder;

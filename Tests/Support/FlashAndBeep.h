@@ -1,7 +1,7 @@
 // The film that shows whether picture and sound stay together, as inputs of the codec libraries' tool.
 #pragma once
 
-#include "Film.h"
+#include "Support/Film.h"
 
 // A picture with a red corner at its upper left. It turns white when a beep sets in, near the start and near the end.
 inline constexpr char TestPicture[] = "-f lavfi -i \"color=0x204060:s=96x80:r=25:d=1.6,drawbox=w=48:h=40:c=red:t=fill,"

@@ -1,12 +1,11 @@
 // A client of the timeline transcoder, and clips that tell where in them one is.
 #pragma once
 
-#include "EndToEnd/Conversions.h"
-#include "EndToEnd/Film.h"
+#include "Support/Film.h"
 #include "Interfaces/KMTProfileProperties.h"
 #include "KMTTranscoder/Helper/Timelines.h"
 #include "Support/DisplayMatrix.h"
-#include "Transcoder/TranscoderClient.h"
+#include "Support/TranscoderClient.h"
 
 #include <fstream>
 #include <map>
@@ -42,14 +41,6 @@ inline std::string AudioGroup(const Pieces& pieces, const std::string& format = 
 inline std::string BothGroups(const Pieces& pieces)
 {
     return VideoGroup(pieces) + AudioGroup(pieces);
-}
-
-inline CComPtr<IStream> StreamWith(const std::string& bytes)
-{
-    CComPtr<IStream> stream;
-    EXPECT_EQ(CreateStreamOnHGlobal(nullptr, TRUE, &stream), S_OK);
-    EXPECT_EQ(stream->Write(bytes.data(), static_cast<ULONG>(bytes.size()), nullptr), S_OK);
-    return stream;
 }
 
 // Hears of clips that can't be read.
@@ -136,7 +127,7 @@ protected:
         return path;
     }
     // For the item that was added last. Size and rate are the project's unless the settings say otherwise.
-    LONG SetTarget(const std::string& target, Conversions::Settings settings = {})
+    LONG SetTarget(const std::string& target, Settings settings = {})
     {
         const std::string extension = std::filesystem::path(target).extension();
         const std::map<std::string, const wchar_t*> types = {
@@ -146,21 +137,14 @@ protected:
             {".wmv", KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC},
         };
         if (extension == ".mp4" || extension == ".mkv")
-            settings.insert(settings.begin(),
-                            {{General::KDProfileType, extension == ".mp4" ? L"{90000001-E965-440D-9C3E-E04704629F99}"
-                                                                          : L"{90000005-E965-440D-9C3E-E04704629F99}"},
-                             {Video::Width, 0},
-                             {Video::Height, 0},
-                             {Video::FrameRate, 0.0}});
+            settings = FilmAsSource(extension == ".mp4" ? KMTContainer::Mp4 : KMTContainer::Mkv) + settings;
         const LONG item = Count() - 1;
-        EXPECT_EQ(Option<IKMTranscoderOptionGenericProfile>(item, KMT_OPTION_GENERICPROFILE)
-                      ->SetProfile(Conversions::MakeProfile(types.at(extension), settings)),
-                  S_OK);
+        EXPECT_EQ(SetGeneric(item, types.at(extension), settings), S_OK);
         Option<IKMTranscoderOptionSetOutputFileName>(item, KMT_OPTION_SETOUTPUTFILENAME)
             ->SetOutputFileName(CComBSTR(WideFromUtf8(target)), VARIANT_FALSE);
         return item;
     }
-    LONG AddJob(const std::string& groups, const std::string& target, const Conversions::Settings& settings = {})
+    LONG AddJob(const std::string& groups, const std::string& target, const Settings& settings = {})
     {
         EXPECT_EQ(Add(WriteProject(groups)), S_OK);
         return SetTarget(target, settings);
@@ -168,7 +152,7 @@ protected:
     void RunAll()
     {
         Run();
-        ASSERT_EQ(Results(), Names(static_cast<size_t>(Count()), "Finished"));
+        ASSERT_EQ(JobResults(), Names(static_cast<size_t>(Count()), "Finished"));
     }
     LONG Count()
     {
@@ -180,7 +164,6 @@ protected:
     {
         return CComQIPtr<IKMTranscoderConfiguratorTimeline>(transcoder);
     }
-    std::string Out(const std::string& name) { return folder.Path("out/" + name); }
 
 private:
     int m_projects = 0;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Interfaces/KMTTranscoders.h"
-#include "Tests/Support/Com.h"
+#include "Support/Com.h"
 
 #include <functional>
 #include <mutex>
