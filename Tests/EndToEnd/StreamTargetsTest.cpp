@@ -107,14 +107,14 @@ TEST_F(StreamTargets, BeginAtAnotherPlaceOnlyAfterTheyWereTakenAway)
 {
     Prepare(KMT_PROFILETYPE_AUDIO_MP3, 0);
     EXPECT_EQ(Run(), "Finished");
-    const std::string first = TempFolder::Read(folder.WidePath("stream"));
+    const std::string first = ReadBytes(folder.WidePath("stream"));
     SetStream(&stream);
     EXPECT_EQ(Run(), "Finished");
-    EXPECT_TRUE(TempFolder::Read(folder.WidePath("stream")) == first);
+    EXPECT_TRUE(ReadBytes(folder.WidePath("stream")) == first);
     SetStream(nullptr);
     SetStream(&stream);
     EXPECT_EQ(Run(), "Finished");
-    EXPECT_TRUE(TempFolder::Read(folder.WidePath("stream")) == first + first.substr(own.size()));
+    EXPECT_TRUE(ReadBytes(folder.WidePath("stream")) == first + first.substr(own.size()));
 }
 
 TEST_F(StreamTargets, FailWhereTheyWouldHoldSomethingElse)

@@ -143,7 +143,7 @@ TEST_F(ListFailures, TheClientCanExcuseTwoErrors)
         error = static_cast<HRESULT>(row.error);
         callback->answer = row.answer;
         Run();
-        EXPECT_EQ(Results(), Names{row.result});
+        EXPECT_EQ(JobResults(), Names{row.result});
         EXPECT_EQ(std::exchange(callback->heard, {}), std::vector<LONG>(row.asked, KMT_Error_CannotUseSource));
         EXPECT_EQ(Files().empty(), row.result != "Finished");
     }
@@ -156,7 +156,7 @@ TEST_F(ListFailures, AWindowsMediaItemThatStandsStillForTenSecondsFails)
         if (first > 200 && count && !stoodFor)
         {
             const DWORD start = GetTickCount();
-            while (Results() == Names{"Running"} && GetTickCount() - start < 40'000)
+            while (JobResults() == Names{"Running"} && GetTickCount() - start < 40'000)
                 Sleep(50);
             stoodFor = GetTickCount() - start;
         }
@@ -164,7 +164,7 @@ TEST_F(ListFailures, AWindowsMediaItemThatStandsStillForTenSecondsFails)
     };
     SetAll(KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA);
     Run();
-    EXPECT_EQ(Results(), Names{"Failed 6"});
+    EXPECT_EQ(JobResults(), Names{"Failed 6"});
     EXPECT_GT(stoodFor, 5000u);
     EXPECT_EQ(Files(), Names{});
 }

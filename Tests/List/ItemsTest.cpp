@@ -176,7 +176,7 @@ TEST_F(ListItems, AVariableMp3TellsItsLength)
     ASSERT_EQ(Add(folder.Make("a.wav", "-f lavfi -i anoisesrc=d=2 -af adelay=2000 -ac 2")), S_OK);
     SetGeneric(0, KMT_PROFILETYPE_AUDIO_MP3, {{Audio::BitrateMode, KMTBitrateMode::Variable}});
     RunAllItems();
-    const std::string bytes = Bytes(Out("a.mp3"));
+    const std::string bytes = ReadBytes(Out("a.mp3"));
     EXPECT_NE(bytes.find("Xing"), bytes.npos);
     EXPECT_NEAR(std::stod(AskAbout(Out("a.mp3"), "format=duration")), 4, 0.1);
     EXPECT_NEAR(SoundLength(Film(Out("a.mp3"))), 4, 0.01);
