@@ -339,14 +339,6 @@ HRESULT CBaseOutputPin::DeliverEndOfStream()
 {
     return m_Connected ? m_Connected->EndOfStream() : VFW_E_NOT_CONNECTED;
 }
-HRESULT CBaseOutputPin::DeliverBeginFlush()
-{
-    return m_Connected ? m_Connected->BeginFlush() : VFW_E_NOT_CONNECTED;
-}
-HRESULT CBaseOutputPin::DeliverEndFlush()
-{
-    return m_Connected ? m_Connected->EndFlush() : VFW_E_NOT_CONNECTED;
-}
 HRESULT CBaseOutputPin::DeliverNewSegment(REFERENCE_TIME start, REFERENCE_TIME stop, double rate)
 {
     return m_Connected ? m_Connected->NewSegment(start, stop, rate) : VFW_E_NOT_CONNECTED;

@@ -131,12 +131,6 @@ BOOL CMediaType::SetFormat(const BYTE* format, ULONG length)
     return TRUE;
 }
 
-void CMediaType::ResetFormatBuffer()
-{
-    CoTaskMemFree(std::exchange(pbFormat, nullptr));
-    cbFormat = 0;
-}
-
 void CMediaType::SetSampleSize(ULONG size)
 {
     bFixedSizeSamples = size != 0;

@@ -306,10 +306,6 @@ HRESULT CMediaTransform::OutputChanged()
 {
     return Guarded([&] { return m_output->Renew(); });
 }
-bool CMediaTransform::IsOutputConnected() const
-{
-    return m_output->IsConnected();
-}
 MediaStream CMediaTransform::OutputStream() const
 {
     return m_output->GetConnectedStream();

@@ -225,7 +225,6 @@ protected:
     // Call it after every setting that can change the output: a connected output is agreed on anew. A failure means
     // that what stands behind doesn't take the new type, so the graph can't run with this setting.
     HRESULT OutputChanged();
-    bool IsOutputConnected() const;
     MediaStream OutputStream() const; // as connected
     // For encoders whose codec data come into being while they run.
     void SetOutputParameters(const AVCodecParameters& parameters);

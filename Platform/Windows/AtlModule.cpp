@@ -61,21 +61,3 @@ HRESULT CAtlDllModuleBase::UnregisterServer()
         hr = m_entries[i].updateRegistry(FALSE);
     return hr;
 }
-
-void CAtlDllModuleBase::AddRegistryScript(UINT number, std::wstring script)
-{
-    m_scripts[number] = std::move(script);
-}
-
-HRESULT CAtlDllModuleBase::UpdateRegistryFromResource(UINT number, BOOL add)
-{
-    return Guarded([&] {
-        const auto script = m_scripts.find(number);
-        if (script == m_scripts.end())
-            return HRESULT_FROM_WIN32(ERROR_RESOURCE_DATA_NOT_FOUND);
-        // The module object is part of its library.
-        std::map<std::wstring, std::wstring> replacements{{L"MODULE", GetModuleFileName(GetModuleOfAddress(this))}};
-        const HRESULT hr = AddCommonReplacements(replacements);
-        return FAILED(hr) ? hr : RunRegistrarScript(script->second, replacements, add);
-    });
-}

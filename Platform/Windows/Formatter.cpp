@@ -240,11 +240,6 @@ std::string FormatNarrow(const char* format, ...)
     return text;
 }
 
-int FormatLength(const wchar_t* format, va_list arguments)
-{
-    return static_cast<int>(Format(format, arguments).size());
-}
-
 int FormatBufferV(wchar_t* buffer, size_t size, const wchar_t* format, va_list arguments)
 {
     return CopyBounded(Format(format, arguments), buffer, size);

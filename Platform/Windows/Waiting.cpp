@@ -451,12 +451,6 @@ void InitializeCriticalSection(CRITICAL_SECTION* section)
     new (section->storage) std::recursive_mutex;
 }
 
-BOOL InitializeCriticalSectionAndSpinCount(CRITICAL_SECTION* section, DWORD spinCount)
-{
-    InitializeCriticalSection(section);
-    return TRUE;
-}
-
 void EnterCriticalSection(CRITICAL_SECTION* section)
 {
     MutexOf(section).lock();

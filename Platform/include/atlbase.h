@@ -326,7 +326,6 @@ public:
         return S_OK;
     }
     HRESULT Init() { return S_OK; }
-    HRESULT Term() { return S_OK; }
     void lock() { m_mutex.lock(); }
     void unlock() { m_mutex.unlock(); }
     bool try_lock() { return m_mutex.try_lock(); }
@@ -334,7 +333,6 @@ public:
 private:
     std::recursive_mutex m_mutex;
 };
-using CComAutoCriticalSection = CComCriticalSection;
 
 // Counts what keeps a library loaded. One count for the process: the engine's module sets it up, and every object made
 // through CComObject and its relatives holds one lock, whichever library made it.

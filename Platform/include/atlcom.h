@@ -12,9 +12,6 @@
 struct CComMultiThreadModel
 {
 };
-struct CComSingleThreadModel
-{
-};
 
 // One row of an interface map. A row with a function answers by it; a chained map answers for several ids.
 struct AtlInterfaceEntry
@@ -140,13 +137,7 @@ public:                                                                         
     return {entries, std::size(entries)};                                                                              \
     }
 
-#define DECLARE_PROTECT_FINAL_CONSTRUCT()
 #define DECLARE_NO_REGISTRY()
-#define DECLARE_REGISTRY_RESOURCEID(number)                                                                            \
-    static HRESULT UpdateRegistry(BOOL add)                                                                            \
-    {                                                                                                                  \
-        return _pAtlDllModule->UpdateRegistryFromResource(number, add);                                                \
-    }
 #define DECLARE_AGGREGATABLE(Class)                                                                                    \
     using _CreatorClass = CComCreator2<CComCreator<CComObject<Class>>, CComCreator<CComAggObject<Class>>>;
 #define DECLARE_NOT_AGGREGATABLE(Class)                                                                                \
@@ -407,7 +398,6 @@ template <class T, const CLSID* Id = &CLSID_NULL> class CComCoClass
 public:
     using _ClassFactoryCreatorClass = CComClassFactoryCreator<CComClassFactory>;
     using _CreatorClass = CComCreator2<CComCreator<CComObject<T>>, CComCreator<CComAggObject<T>>>;
-    static const CLSID& GetObjectCLSID() { return *Id; }
     static HRESULT CreateInstance(IUnknown** out)
     {
         return T::_CreatorClass::CreateInstance(nullptr, IUnknown::iid, reinterpret_cast<void**>(out));
@@ -427,14 +417,6 @@ struct _ATL_OBJMAP_ENTRY
     AtlCreator createInstance;
 };
 
-#define OBJECT_ENTRY(clsid, Class)                                                                                     \
-    {                                                                                                                  \
-        &clsid, Class::UpdateRegistry, Class::_ClassFactoryCreatorClass::CreateInstance,                               \
-            Class::_CreatorClass::CreateInstance                                                                       \
-    }
-// The class object isn't the usual one.
-#define DECLARE_CLASSFACTORY_EX(Factory) using _ClassFactoryCreatorClass = CComClassFactoryCreator<Factory>;
-
 // The class object of a map entry is made once and kept; it doesn't keep the module loaded.
 class CAtlDllModuleBase : public CAtlModule
 {
@@ -448,16 +430,10 @@ public:
     HRESULT RegisterServer();
     HRESULT UnregisterServer();
 
-    // Registrar scripts are data by number; %MODULE%, %APPID% and what is added here are replaced in them.
-    void AddRegistryScript(UINT number, std::wstring script);
-    virtual HRESULT AddCommonReplacements(std::map<std::wstring, std::wstring>& replacements) { return S_OK; }
-    HRESULT UpdateRegistryFromResource(UINT number, BOOL add);
-
 private:
     const _ATL_OBJMAP_ENTRY* m_entries = nullptr;
     size_t m_count = 0;
     std::vector<CComPtr<IUnknown>> m_classObjects;
-    std::map<UINT, std::wstring> m_scripts;
     CComCriticalSection m_classObjectLock;
 };
 extern CAtlDllModuleBase* _pAtlDllModule;

@@ -55,16 +55,12 @@ public:
     void InitMediaType();
     BOOL IsValid() const { return majortype != GUID_NULL; }
     const GUID* Type() const { return &majortype; }
-    void SetType(const GUID* type) { majortype = *type; }
     const GUID* Subtype() const { return &subtype; }
     void SetSubtype(const GUID* type) { subtype = *type; }
-    const GUID* FormatType() const { return &formattype; }
     void SetFormatType(const GUID* type) { formattype = *type; }
     BYTE* Format() const { return pbFormat; }
-    ULONG FormatLength() const { return cbFormat; }
     BOOL SetFormat(const BYTE* format, ULONG length);
     BYTE* AllocFormatBuffer(ULONG length);
-    void ResetFormatBuffer();
     void SetSampleSize(ULONG size);
     void SetTemporalCompression(BOOL compressed) { bTemporalCompression = compressed; }
     // GUID_NULL in the partial type means any.
@@ -151,8 +147,6 @@ public:
     virtual int GetPinCount() = 0;
     virtual CBasePin* GetPin(int index) = 0;
     HRESULT NotifyEvent(LONG code, LONG_PTR parameter1, LONG_PTR parameter2);
-    IFilterGraph* GetFilterGraph() const { return m_pGraph; }
-    BOOL IsActive() const { return m_State != State_Stopped; }
     BOOL IsStopped() const { return m_State == State_Stopped; }
     const std::wstring& Name() const { return m_name; }
 
@@ -252,8 +246,6 @@ public:
     virtual HRESULT GetDeliveryBuffer(IMediaSample** sample, REFERENCE_TIME* start, REFERENCE_TIME* end, DWORD flags);
     virtual HRESULT Deliver(IMediaSample* sample); // VFW_E_NOT_CONNECTED on a free pin
     virtual HRESULT DeliverEndOfStream();
-    virtual HRESULT DeliverBeginFlush();
-    virtual HRESULT DeliverEndFlush();
     virtual HRESULT DeliverNewSegment(REFERENCE_TIME start, REFERENCE_TIME stop, double rate);
 
 protected:
@@ -281,7 +273,6 @@ public:
     HRESULT BeginFlush() override;
     HRESULT EndFlush() override;
     virtual HRESULT CheckStreaming();
-    BOOL IsFlushing() const { return m_bFlushing; }
 
 protected:
     CComPtr<IMemAllocator> m_pAllocator;

@@ -292,7 +292,6 @@ HGLOBAL LocalFree(HGLOBAL memory);
 std::wstring FormatText(const wchar_t* format, ...);
 std::wstring FormatTextV(const wchar_t* format, va_list arguments);
 std::string FormatNarrow(const char* format, ...);
-int FormatLength(const wchar_t* format, va_list arguments);
 // Bounded forms: longer text is cut and terminated; the result is the number of characters written.
 int FormatBuffer(wchar_t* buffer, size_t size, const wchar_t* format, ...);
 int FormatBufferV(wchar_t* buffer, size_t size, const wchar_t* format, va_list arguments);
@@ -426,7 +425,6 @@ struct CRITICAL_SECTION
     alignas(16) unsigned char storage[48];
 };
 void InitializeCriticalSection(CRITICAL_SECTION* section);
-BOOL InitializeCriticalSectionAndSpinCount(CRITICAL_SECTION* section, DWORD spinCount);
 void EnterCriticalSection(CRITICAL_SECTION* section);
 void LeaveCriticalSection(CRITICAL_SECTION* section);
 void DeleteCriticalSection(CRITICAL_SECTION* section);
