@@ -2,12 +2,10 @@
 #include <atlcom.h>
 
 CAtlModule* _pAtlModule = nullptr;
-CAtlDllModuleBase* _pAtlDllModule = nullptr;
 
 CAtlDllModuleBase::CAtlDllModuleBase()
 {
     _pAtlModule = this;
-    _pAtlDllModule = this;
 }
 
 CAtlDllModuleBase::~CAtlDllModuleBase()
@@ -15,8 +13,6 @@ CAtlDllModuleBase::~CAtlDllModuleBase()
     m_classObjects.clear();
     if (_pAtlModule == this)
         _pAtlModule = nullptr;
-    if (_pAtlDllModule == this)
-        _pAtlDllModule = nullptr;
 }
 
 void CAtlDllModuleBase::SetObjectMap(const _ATL_OBJMAP_ENTRY* entries, size_t count)

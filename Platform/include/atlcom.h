@@ -436,7 +436,6 @@ private:
     std::vector<CComPtr<IUnknown>> m_classObjects;
     CComCriticalSection m_classObjectLock;
 };
-extern CAtlDllModuleBase* _pAtlDllModule;
 
 template <class T> class CAtlDllModuleT : public CAtlDllModuleBase
 {

@@ -375,7 +375,6 @@ TEST(Tables, KeepInterfacesAndRunningObjects)
 TEST(ModuleObject, MakesClassObjectsOnce)
 {
     CAtlModule* const before = _pAtlModule;
-    CAtlDllModuleBase* const dllBefore = _pAtlDllModule;
     {
         CAtlDllModuleBase module;
         constexpr CLSID second = "{0B5B3A51-6B36-4D5C-9A0E-6E2B6C1F7E05}"_guid;
@@ -414,7 +413,6 @@ TEST(ModuleObject, MakesClassObjectsOnce)
         EXPECT_EQ(log, L"+1+2-1-2");
     }
     _pAtlModule = before;
-    _pAtlDllModule = dllBefore;
 }
 
 TEST(Modules, AreFoundInOrder)
