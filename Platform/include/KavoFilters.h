@@ -2,12 +2,8 @@
 // methods of IUnknown as 0 to 2.
 #pragma once
 
+#include <KavoSlot.h>
 #include <dshow.h>
-
-#ifndef KAVO_SLOT
-#define KAVO_SLOT(number)                                                                                              \
-    virtual HRESULT Slot##number() { return E_NOTIMPL; }
-#endif
 
 // -------------------------------------------------------------------------------------------- found on many filters
 struct IDataFlowControl : IUnknown

@@ -2,16 +2,8 @@
 // information, subtitle engine. Slots count the three methods of IUnknown as 0 to 2.
 #pragma once
 
+#include <KavoSlot.h>
 #include <oleauto.h>
-
-// A slot that nobody calls keeps its place.
-#ifndef KAVO_SLOT
-#define KAVO_SLOT(number)                                                                                              \
-    virtual HRESULT Slot##number()                                                                                     \
-    {                                                                                                                  \
-        return E_NOTIMPL;                                                                                              \
-    }
-#endif
 
 // -------------------------------------------------------------------------------------------------- runtime logger
 struct IKMRuntimeLogger : IUnknown

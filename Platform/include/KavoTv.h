@@ -1,15 +1,8 @@
 // Live television: the client's stream, and the two filters that read it. The custom filter factory makes them.
 #pragma once
 
+#include <KavoSlot.h>
 #include <oleauto.h>
-
-#ifndef KAVO_SLOT
-#define KAVO_SLOT(number)                                                                                              \
-    virtual HRESULT Slot##number()                                                                                     \
-    {                                                                                                                  \
-        return E_NOTIMPL;                                                                                              \
-    }
-#endif
 
 // The client's: an MPEG-2 program or transport stream with pictures and sound, from any byte on. Both must show
 // within five seconds, else the session doesn't start. Any thread may call, one at a time.

@@ -2,15 +2,8 @@
 // IUnknown as 0 to 2.
 #pragma once
 
+#include <KavoSlot.h>
 #include <dshow.h>
-
-#ifndef KAVO_SLOT
-#define KAVO_SLOT(number)                                                                                              \
-    virtual HRESULT Slot##number()                                                                                     \
-    {                                                                                                                  \
-        return E_NOTIMPL;                                                                                              \
-    }
-#endif
 
 using WM_MEDIA_TYPE = AM_MEDIA_TYPE;
 inline constexpr GUID WMMEDIATYPE_Video = MEDIATYPE_Video;
