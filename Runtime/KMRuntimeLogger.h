@@ -12,6 +12,7 @@
 #include <source_location>
 #include <string>
 #include <type_traits>
+#include <typeinfo>
 #include <utility>
 
 enum class KMRuntimeLoggerSeverity : LONG
@@ -105,7 +106,43 @@ template <class... Arguments> std::wstring FormatString(const wchar_t* format, c
 }
 
 // ------------------------------------------------------------------------------------------------------- log sites
-using Location = std::source_location;
+// Where a log line comes from, as the log shows it: the place of a call, unless it was passed on by who asked for the
+// work, or names another class.
+class Location
+{
+public:
+    static constexpr Location current(const std::source_location& place = std::source_location::current()) noexcept
+    {
+        return place;
+    }
+    constexpr Location(const std::source_location& place) noexcept : m_place(place) {}
+
+    // The same method of another class: that of a table's row, or in a shared base Of(typeid(*this)), the object's own.
+    constexpr Location Of(const wchar_t* className) const noexcept
+    {
+        Location named = *this;
+        named.m_class = className;
+        return named;
+    }
+    constexpr Location Of(const std::type_info& type) const noexcept
+    {
+        Location named = *this;
+        named.m_type = &type;
+        return named;
+    }
+
+    const wchar_t* GetCategory() const;
+    std::wstring GetFile() const;     // "GraphBuilders\KMTTranscoderDirectShowDefault"
+    std::wstring GetFunction() const; // class, two colons, method
+    LONG GetLine() const { return static_cast<LONG>(m_place.line()); }
+
+private:
+    std::wstring GetFunctionInTree() const;
+
+    std::source_location m_place;
+    const wchar_t* m_class = nullptr;
+    const std::type_info* m_type = nullptr;
+};
 
 void Log(Severity severity, const Location& location, const wchar_t* message) noexcept;
 
@@ -121,10 +158,12 @@ void LogSite(Severity severity, const Location& location, MakeMessage&& makeMess
     }
 }
 
-// KM_LOG(Info, L"Graph: %s", text); the arguments are evaluated only when somebody listens.
-#define KM_LOG(severity, ...)                                                                                          \
+// KM_LOG(Info, L"Graph: %s", text); the arguments are evaluated only when somebody listens. This and the checks below
+// have a second form that ends in _AT and logs at a location that was passed on.
+#define KM_LOG(severity, ...) KM_LOG_AT(KMRuntimeLogger::Location::current(), severity, __VA_ARGS__)
+#define KM_LOG_AT(location, severity, ...)                                                                             \
     (KMRuntimeLogger::IsLoggerAvailable()                                                                              \
-         ? KMRuntimeLogger::LogSite(KMRuntimeLogger::Severity::severity, KMRuntimeLogger::Location::current(),         \
+         ? KMRuntimeLogger::LogSite(KMRuntimeLogger::Severity::severity, location,                                     \
                                     [&] { return KMRuntimeLogger::FormatString(__VA_ARGS__); })                        \
          : void())
 
@@ -157,51 +196,44 @@ template <class T> void ClearOutput(T* out)
 // The value of a call or expression, logged with its source text when it is a failure:
 //     HRESULT hr = KM_CALL(pGraph->AddFilter(pFilter, name));
 #define KM_CALL(...) KMRuntimeLogger::CheckCall((__VA_ARGS__), L"" #__VA_ARGS__)
+#define KM_CALL_AT(location, ...) KMRuntimeLogger::CheckCall((__VA_ARGS__), L"" #__VA_ARGS__, location)
 #define KM_EXPRESSION(...) KMRuntimeLogger::CheckExpression((__VA_ARGS__), L"" #__VA_ARGS__)
 
 // The same, and the method ends with the failure.
-#define KM_CHECK_CALL(...)                                                                                             \
+#define KM_CHECK_CALL(...) KM_TRY(KMRuntimeLogger::CheckCall((__VA_ARGS__), L"" #__VA_ARGS__))
+#define KM_CHECK_CALL_AT(location, ...) KM_TRY(KMRuntimeLogger::CheckCall((__VA_ARGS__), L"" #__VA_ARGS__, location))
+
+// What the three checks below share.
+#define KM_REFUSE_UNLESS(location, holds, result, before, text, after)                                                 \
     do                                                                                                                 \
     {                                                                                                                  \
-        if (const HRESULT hrChecked = KMRuntimeLogger::CheckCall((__VA_ARGS__), L"" #__VA_ARGS__); FAILED(hrChecked))  \
-            return hrChecked;                                                                                          \
+        if (!(holds))                                                                                                  \
+        {                                                                                                              \
+            KMRuntimeLogger::LogFailedCheck(before, text, after, location);                                            \
+            return result;                                                                                             \
+        }                                                                                                              \
     } while (false)
 
 // "ERROR: pointer pGraph is null", E_POINTER.
 #define KM_CHECK_POINTER(pointer)                                                                                      \
-    do                                                                                                                 \
-    {                                                                                                                  \
-        if (!(pointer))                                                                                                \
-        {                                                                                                              \
-            KMRuntimeLogger::LogFailedCheck(L"pointer ", L"" #pointer, L" is null",                                    \
-                                            KMRuntimeLogger::Location::current());                                     \
-            return E_POINTER;                                                                                          \
-        }                                                                                                              \
-    } while (false)
+    KM_REFUSE_UNLESS(KMRuntimeLogger::Location::current(), pointer, E_POINTER, L"pointer ", L"" #pointer, L" is null")
+#define KM_CHECK_POINTER_AT(location, pointer)                                                                         \
+    KM_REFUSE_UNLESS(location, pointer, E_POINTER, L"pointer ", L"" #pointer, L" is null")
 
 // "ERROR: retval pointer ppNewPin is null", E_POINTER; an output that is itself a pointer is cleared.
 #define KM_CHECK_RETVAL(out)                                                                                           \
     do                                                                                                                 \
     {                                                                                                                  \
-        if (!(out))                                                                                                    \
-        {                                                                                                              \
-            KMRuntimeLogger::LogFailedCheck(L"retval pointer ", L"" #out, L" is null",                                 \
-                                            KMRuntimeLogger::Location::current());                                     \
-            return E_POINTER;                                                                                          \
-        }                                                                                                              \
+        KM_REFUSE_UNLESS(KMRuntimeLogger::Location::current(), out, E_POINTER, L"retval pointer ", L"" #out,           \
+                         L" is null");                                                                                 \
         KMRuntimeLogger::ClearOutput(out);                                                                             \
     } while (false)
 
 // "ERROR: listPins.size() > 0 is false" and the given result.
 #define KM_CHECK_CONDITION(condition, result)                                                                          \
-    do                                                                                                                 \
-    {                                                                                                                  \
-        if (!(condition))                                                                                              \
-        {                                                                                                              \
-            KMRuntimeLogger::LogFailedCheck(L"", L"" #condition, L" is false", KMRuntimeLogger::Location::current());  \
-            return result;                                                                                             \
-        }                                                                                                              \
-    } while (false)
+    KM_REFUSE_UNLESS(KMRuntimeLogger::Location::current(), condition, result, L"", L"" #condition, L" is false")
+#define KM_CHECK_CONDITION_AT(location, condition, result)                                                             \
+    KM_REFUSE_UNLESS(location, condition, result, L"", L"" #condition, L" is false")
 
 // For methods that don't log: an output pointer is checked and cleared, a failing call ends the method.
 #define KM_OUT(out)                                                                                                    \
@@ -229,6 +261,10 @@ class CRuntimeLoggerScope
 public:
     explicit CRuntimeLoggerScope(Severity severity = Severity::Trace, const wchar_t* message = L"",
                                  const Location& location = Location::current()) noexcept;
+    explicit CRuntimeLoggerScope(const Location& location) noexcept
+        : CRuntimeLoggerScope(Severity::Trace, L"", location)
+    {
+    }
     ~CRuntimeLoggerScope();
     CRuntimeLoggerScope(const CRuntimeLoggerScope&) = delete;
     CRuntimeLoggerScope& operator=(const CRuntimeLoggerScope&) = delete;
@@ -259,7 +295,7 @@ private:
     bool m_failedBefore;
 };
 
-// KM_TRACE_SCOPE(); or with a message: KM_TRACE_SCOPE(KMRuntimeLogger::Severity::Info, L"message");
+// KM_TRACE_SCOPE(); or with a message: KM_TRACE_SCOPE(KMRuntimeLogger::Severity::Info, L"message"); or at a location.
 #define KM_TRACE_SCOPE(...)                                                                                            \
     const KMRuntimeLogger::CRuntimeLoggerScope KM_JOIN(traceScope, __LINE__)                                           \
     {                                                                                                                  \

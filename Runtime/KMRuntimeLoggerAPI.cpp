@@ -12,81 +12,6 @@ namespace
 {
 using namespace KMRuntimeLogger;
 
-// ------------------------------------------------------------------------------------------- what a place is called
-// The name of a function in the form class, two colons, method, out of the compiler's full signature.
-std::wstring FunctionName(std::string_view signature)
-{
-    size_t begin = 0, end = signature.size();
-    int depth = 0; // inside template arguments
-    for (size_t i = 0; i < signature.size(); ++i)
-    {
-        if (signature.compare(i, 8, "operator") == 0)
-        {
-            end = signature.find('(', i + 8);
-            if (signature.compare(i, 10, "operator()") == 0)
-                end = signature.find('(', i + 10);
-            break;
-        }
-        const char c = signature[i];
-        if (c == '<')
-            ++depth;
-        else if (c == '>')
-            --depth;
-        else if (c == ' ' && depth == 0)
-            begin = i + 1;
-        else if (c == '(' && depth == 0)
-        {
-            end = i;
-            break;
-        }
-    }
-    std::string name(signature.substr(begin, end - begin));
-    name.erase(0, name.find_first_not_of("*&"));
-    static constexpr std::string_view unnamed = "{anonymous}::";
-    for (size_t at; (at = name.find(unnamed)) != std::string::npos;)
-        name.erase(at, unnamed.size());
-    return WideFromUtf8(name);
-}
-
-// The folder that the sources stand in: what precedes this file's own place in it.
-constexpr std::string_view sourceRoot(__FILE__, sizeof __FILE__ - sizeof "Runtime/KMRuntimeLoggerAPI.cpp");
-
-std::string_view PathInSources(const char* file)
-{
-    std::string_view path(file);
-    if (path.starts_with(sourceRoot))
-        path.remove_prefix(sourceRoot.size());
-    return path;
-}
-
-// Without its top folder and extension: "GraphBuilders\KMTTranscoderDirectShowDefault".
-std::wstring SourceName(const char* file)
-{
-    std::string name(PathInSources(file));
-    name.erase(0, name.find('/') + 1);
-    if (name.starts_with("Helper/")) // the log knows the engine's helpers without their topics' folders
-        name = "Helper" + name.substr(name.rfind('/'));
-    name.erase(std::min(name.rfind('.'), name.size()));
-    for (char& c : name)
-        if (c == '/')
-            c = '\\';
-    return WideFromUtf8(name);
-}
-
-const wchar_t* CategoryOf(const char* file)
-{
-    constexpr std::pair<const char*, const wchar_t*> folders[] = {
-        {"Helper/", L"KMPCHelper"},
-        {"DirectShowFilter/", L"KMPCHelper"},
-        {"KMTTranscoder/ATCPatcher/", L"ATCPatcher"},
-        {"KMTTranscoder/TransportStreamConverter/", L"TransportStreamConverter"},
-    };
-    for (const auto& [folder, category] : folders)
-        if (PathInSources(file).starts_with(folder))
-            return category;
-    return L"KMTTranscoder";
-}
-
 // ------------------------------------------------------------------------------------------------ a thread's logger
 using QuestionKey = std::tuple<LONG, std::wstring, std::wstring, LONG, std::wstring, std::wstring, std::wstring>;
 struct AnswerCache
@@ -338,8 +263,8 @@ void Log(Severity severity, const Location& location, const wchar_t* message) no
 try
 {
     if (IKMRuntimeLoggerAPI* const logger = GetThreadLoggerAPI())
-        logger->Log(severity, CategoryOf(location.file_name()), SourceName(location.file_name()).c_str(),
-                    static_cast<LONG>(location.line()), FunctionName(location.function_name()).c_str(), message);
+        logger->Log(severity, location.GetCategory(), location.GetFile().c_str(), location.GetLine(),
+                    location.GetFunction().c_str(), message);
 }
 catch (...)
 {
@@ -391,7 +316,7 @@ CRuntimeLoggerHResultScope::~CRuntimeLoggerHResultScope()
     if (m_failedBefore || SUCCEEDED(*m_phr) || !IsLoggerAvailable())
         return;
     LogSite(m_severity, m_location, [&] {
-        std::wstring where = FunctionName(m_location.function_name()) + L" failed on exit scope";
+        std::wstring where = m_location.GetFunction() + L" failed on exit scope";
         if (m_expression && *m_expression)
             where += std::wstring(L" (") + m_expression + L")";
         return FormatString(L"%s: HRESULT 0x%08x (\"%s\")", where, *m_phr, HResultToString(*m_phr));
@@ -462,8 +387,8 @@ catch (...)
 }
 
 CRuntimeLoggerProfile::CRuntimeLoggerProfile(const wchar_t* name, const Location& location)
-    : m_file(SourceName(location.file_name())), m_function(FunctionName(location.function_name())),
-      m_name(name ? name : m_function), m_line(static_cast<LONG>(location.line()))
+    : m_file(location.GetFile()), m_function(location.GetFunction()), m_name(name ? name : m_function),
+      m_line(location.GetLine())
 {
     if (auto* const collector = GetProfilesCollector())
         collector->Register(this);
@@ -697,7 +622,7 @@ try
         return;
     const auto log = [&](const std::wstring& message, Severity severity = Severity::Info,
                          const Location& location = Location::current()) {
-        logger->Log(severity, category, L"KMRuntimeLoggerAPI", static_cast<LONG>(location.line()),
+        logger->Log(severity, category, L"KMRuntimeLoggerAPI", location.GetLine(),
                     L"KMRuntimeLogger::LogProcessEnvironment", message.c_str());
     };
     log(FormatString(L"Current Module FileName:\t  %s", GetModuleFileName(nullptr)));

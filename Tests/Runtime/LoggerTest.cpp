@@ -29,6 +29,32 @@ struct Checked
     static HRESULT Echo(HRESULT result, const wchar_t*) { return result; }
 };
 
+// Some formats are classes, others are rows that have a class of their own in the log.
+struct Format
+{
+    virtual ~Format() = default;
+    virtual Location Place(const Location& location) const { return location.Of(typeid(*this)); }
+
+    HRESULT Create(HRESULT result) const
+    {
+        const Location location = Place(Location::current());
+        KM_TRACE_SCOPE(location);
+        return Finish(result, location);
+    }
+    static HRESULT Finish(HRESULT result, const Location& location = Location::current())
+    {
+        KM_CHECK_CALL_AT(location, result);
+        return S_OK;
+    }
+};
+template <class Base> struct Wrapped : Base // as COM objects are
+{
+};
+struct FormatOfTable : Format
+{
+    Location Place(const Location& location) const override { return location.Of(L"CKMTEncoderGraphFactoryMp3Hd"); }
+};
+
 template <class T> std::vector<T> LogFromTemplate(const std::map<T, T>&)
 {
     KM_LOG(Warning, L"template");
@@ -79,6 +105,26 @@ TEST(Logger, LinesNameTheirPlace)
     EXPECT_EQ(logger.service->lines[1].message, L"a b <null>");
     EXPECT_EQ(logger.service->lines[2].category, L"KMPCHelper");
     EXPECT_EQ(logger.service->lines[2].file, L"DirectShowHelper");
+}
+
+TEST(Logger, ALocationIsPassedOn)
+{
+    RecordingLogger logger;
+    logger.OnNewThread([] {
+        FormatOfTable().Create(E_FAIL);
+        Wrapped<Format>().Create(S_OK);
+        Format::Finish(E_FAIL);
+    });
+    std::vector<std::pair<std::wstring, std::wstring>> places;
+    for (const LogLine& line : logger.service->lines)
+        places.emplace_back(line.file, line.function);
+    const std::pair<std::wstring, std::wstring> mp3Hd{L"GraphBuilders\\Encode\\KMTEncoderGraphFactoryMp3Hd",
+                                                      L"CKMTEncoderGraphFactoryMp3Hd::Create"},
+        other{L"Runtime\\LoggerTest", L"Format::Create"};
+    ASSERT_EQ(places.size(), 6u);
+    EXPECT_EQ(std::vector(places.begin(), places.begin() + 5), (std::vector{mp3Hd, mp3Hd, mp3Hd, other, other}));
+    EXPECT_EQ(places[5].first, L"Runtime\\LoggerTest");
+    EXPECT_TRUE(places[5].second.ends_with(L"TestBody")) << "the caller's";
 }
 
 TEST(Logger, WithoutListenerNothingIsFormatted)

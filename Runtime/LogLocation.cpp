@@ -1,0 +1,148 @@
+// What the log calls a place in the sources.
+#include "Runtime/KMRuntimeLogger.h"
+
+#include <cxxabi.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <memory>
+#include <string_view>
+
+namespace
+{
+// The log's category and file for code that it knows under other names than the tree. A file without a row is called
+// by its path without top folder and extension.
+struct FolderCategory
+{
+    std::string_view folder;
+    const wchar_t* category;
+};
+constexpr FolderCategory folderCategories[] = {
+    {"Helper/", L"KMPCHelper"},
+    {"DirectShowFilter/", L"KMPCHelper"},
+    {"KMTTranscoder/ATCPatcher/", L"ATCPatcher"},
+    {"KMTTranscoder/TransportStreamConverter/", L"TransportStreamConverter"},
+};
+
+// The rows name a class or a namespace, so they hold wherever its code moves.
+struct OwnerNames
+{
+    std::wstring_view owner;
+    const wchar_t* file;
+    std::wstring_view name = owner; // in the log
+};
+constexpr OwnerNames ownerNames[] = {
+    {L"CKMTEncoderGraphFactoryMp3Hd", L"GraphBuilders\\Encode\\KMTEncoderGraphFactoryMp3Hd"},
+};
+
+// The folder that the sources stand in: what precedes this file's own place in it.
+constexpr std::string_view sourceRoot(__FILE__, sizeof __FILE__ - sizeof "Runtime/LogLocation.cpp");
+
+// Some builds name the sources from their own folder.
+std::string_view PathInSources(std::string_view path)
+{
+    if (path.starts_with(sourceRoot))
+        path.remove_prefix(sourceRoot.size());
+    while (path.starts_with("../"))
+        path.remove_prefix(3);
+    return path;
+}
+
+// The name of a function in the form class, two colons, method, out of the compiler's full signature.
+std::wstring FunctionName(std::string_view signature)
+{
+    size_t begin = 0, end = signature.size();
+    int depth = 0; // inside template arguments
+    for (size_t i = 0; i < signature.size(); ++i)
+    {
+        if (signature.compare(i, 8, "operator") == 0)
+        {
+            end = signature.find('(', i + 8);
+            if (signature.compare(i, 10, "operator()") == 0)
+                end = signature.find('(', i + 10);
+            break;
+        }
+        const char c = signature[i];
+        if (c == '<')
+            ++depth;
+        else if (c == '>')
+            --depth;
+        else if (c == ' ' && depth == 0)
+            begin = i + 1;
+        else if (c == '(' && depth == 0)
+        {
+            end = i;
+            break;
+        }
+    }
+    std::string name(signature.substr(begin, end - begin));
+    name.erase(0, name.find_first_not_of("*&"));
+    static constexpr std::string_view unnamed = "{anonymous}::";
+    for (size_t at; (at = name.find(unnamed)) != std::string::npos;)
+        name.erase(at, unnamed.size());
+    return WideFromUtf8(name);
+}
+
+// Without namespaces and without the CComObject<> that objects are made with.
+std::wstring ClassName(const std::type_info& type)
+{
+    int status = 0;
+    const std::unique_ptr<char, decltype(&std::free)> text(abi::__cxa_demangle(type.name(), nullptr, nullptr, &status),
+                                                           &std::free);
+    std::string name(text ? text.get() : type.name());
+    name.erase(0, name.find_last_of(":<") + 1);
+    name.erase(std::min(name.find('>'), name.size()));
+    return WideFromUtf8(name);
+}
+
+// Null for what the log knows as the tree does.
+const OwnerNames* FindOwner(const std::wstring& function)
+{
+    const auto found = std::ranges::find_if(ownerNames, [&](const OwnerNames& row) {
+        return function.starts_with(row.owner) && function.compare(row.owner.size(), 2, L"::") == 0;
+    });
+    return found == std::end(ownerNames) ? nullptr : found;
+}
+} // namespace
+
+namespace KMRuntimeLogger
+{
+const wchar_t* Location::GetCategory() const
+{
+    for (const auto& [folder, category] : folderCategories)
+        if (PathInSources(m_place.file_name()).starts_with(folder))
+            return category;
+    return L"KMTTranscoder";
+}
+
+std::wstring Location::GetFile() const
+{
+    if (const OwnerNames* const owner = FindOwner(GetFunctionInTree()))
+        return owner->file;
+    std::string name(PathInSources(m_place.file_name()));
+    name.erase(0, name.find('/') + 1);
+    if (name.starts_with("Helper/")) // the log knows the engine's helpers without their topics' folders
+        name = "Helper" + name.substr(name.rfind('/'));
+    name.erase(std::min(name.rfind('.'), name.size()));
+    std::ranges::replace(name, '/', '\\');
+    return WideFromUtf8(name);
+}
+
+std::wstring Location::GetFunction() const
+{
+    std::wstring name = GetFunctionInTree();
+    if (const OwnerNames* const owner = FindOwner(name))
+        name.replace(0, owner->owner.size(), owner->name);
+    return name;
+}
+
+std::wstring Location::GetFunctionInTree() const
+{
+    const std::wstring name = FunctionName(m_place.function_name());
+    if (!m_class && !m_type)
+        return name;
+    const size_t method = name.rfind(L"::");
+    return (m_class ? m_class : ClassName(*m_type)) + L"::" +
+           (method == std::wstring::npos ? name : name.substr(method + 2));
+}
+} // namespace KMRuntimeLogger
