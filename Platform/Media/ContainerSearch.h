@@ -1,7 +1,7 @@
 // Which reader of the codec library a file is for, by its content alone.
 #pragma once
 
-#include "mediafilters.h"
+#include "LibraryIo.h"
 
 namespace Media
 {

@@ -1,7 +1,7 @@
 // The orientation tag of JPEG and TIFF files, which the codec libraries don't tell.
 #pragma once
 
-#include "Media/mediafilters.h"
+#include "Media/LibraryIo.h"
 
 #include <optional>
 

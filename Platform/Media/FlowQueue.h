@@ -1,7 +1,7 @@
 // A stream on its way from one thread to another.
 #pragma once
 
-#include "Media/mediafilters.h"
+#include "Media/LibrarySamples.h"
 
 #include <chrono>
 #include <deque>

@@ -1,8 +1,8 @@
-// What all media components need of the codec libraries beyond the bases of mediafilters.h: owners for more of their
-// objects, and files opened through a byte reader.
+// What all media components need of the codec libraries beyond samples and streams: owners for more of their objects,
+// and files opened through a byte reader.
 #pragma once
 
-#include "Media/mediafilters.h"
+#include "Media/LibraryIo.h"
 
 #include <atlcom.h>
 

@@ -1,7 +1,18 @@
 // libavformat's reading and writing over our own bytes.
 #pragma once
 
-#include "Media/mediafilters.h"
+#include "Media/LibrarySamples.h"
+
+// On the output pin of a file source. Any thread may read, one at a time.
+struct IByteReader : IUnknown
+{
+    static constexpr IID iid = "{5B0C6C1E-93C4-4B5A-8F0B-6A1D2E7743A3}"_guid;
+    // Fewer bytes than asked for only at the end; S_FALSE and 0 behind it.
+    virtual HRESULT ReadAt(LONGLONG position, void* buffer, ULONG size, ULONG* read) = 0;
+    virtual HRESULT GetLength(LONGLONG* length) = 0;
+    // While it is on, reads end at once with E_ABORT, the one that is waiting too.
+    virtual HRESULT SetInterrupted(BOOL interrupted) = 0;
+};
 
 // What a context reads from or writes to. Results as the library's: a count or position, or AVERROR.
 struct IoSource : IoState
@@ -15,3 +26,5 @@ struct IoSource : IoState
 };
 // May throw.
 IoPtr OpenIo(std::unique_ptr<IoSource> source, bool writes, bool seekable);
+// The bytes of a reader, seekable. The reader must outlive it. Throws when there is no memory.
+IoPtr OpenReaderIo(IByteReader* reader);

@@ -1,7 +1,7 @@
 // Formats of decoded data in both languages.
 #pragma once
 
-#include "Media/mediafilters.h"
+#include "Media/LibraryStreams.h"
 
 extern "C"
 {

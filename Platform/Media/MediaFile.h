@@ -2,6 +2,7 @@
 // decoded.
 #pragma once
 
+#include "LibraryStreams.h"
 #include "PacketReader.h"
 #include "Probe.h"
 

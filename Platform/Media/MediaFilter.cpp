@@ -1,3 +1,4 @@
+#include "Media/MediaFilter.h"
 #include "Media/MediaInput.h"
 
 #include <algorithm>

@@ -2,7 +2,10 @@
 #pragma once
 
 #include "Media/FlowQueue.h"
+#include "Media/MediaFilter.h"
 #include "DirectShow/Seeking.h"
+
+#include <KavoFilters.h>
 
 #include <set>
 

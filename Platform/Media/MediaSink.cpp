@@ -1,3 +1,4 @@
+#include "Media/MediaSink.h"
 #include "Media/MediaInput.h"
 
 class CSinkSeeking final : public CInputsSeeking

@@ -1,3 +1,4 @@
+#include "Media/MediaSplitter.h"
 #include "Media/LibraryTypes.h"
 #include "Media/MediaInput.h"
 

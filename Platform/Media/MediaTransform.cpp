@@ -1,3 +1,4 @@
+#include "Media/MediaTransform.h"
 #include "Media/LibraryIo.h"
 #include "Media/MediaInput.h"
 #include "Media/OwnPosition.h"

@@ -1,7 +1,7 @@
 // A transform that holds much back says itself how far it is; else its output tells the position of the source.
 #pragma once
 
-#include "mediafilters.h"
+#include <dshow.h>
 
 #include <optional>
 

@@ -3,6 +3,9 @@
 #pragma once
 
 #include "Library.h"
+#include "LibraryStreams.h"
+
+#include <KavoFilters.h>
 
 #include <cstdint>
 #include <deque>

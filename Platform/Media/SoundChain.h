@@ -3,6 +3,8 @@
 
 #include "Library.h"
 
+#include <KavoFilters.h>
+
 #include <climits>
 #include <deque>
 

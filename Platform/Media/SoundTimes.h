@@ -1,7 +1,7 @@
 // Tells gaps and overlaps in a sound from times that are wrong.
 #pragma once
 
-#include "mediafilters.h"
+#include "LibrarySamples.h"
 
 #include <deque>
 #include <optional>

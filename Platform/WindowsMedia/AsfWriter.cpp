@@ -3,6 +3,7 @@
 #include "Buffer.h"
 #include "DirectShow/Objects.h"
 #include "Media/Component.h"
+#include "Media/MediaSink.h"
 #include "Media/PassFile.h"
 
 #include <algorithm>

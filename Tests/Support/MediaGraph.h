@@ -1,7 +1,7 @@
 // Graphs of media filters for tests.
 #pragma once
 
-#include "Media/mediafilters.h"
+#include "Media/MediaSink.h"
 #include "Support/FakeStreams.h"
 #include "Support/Tools.h"
 #include "Support/Waiting.h"

@@ -9,6 +9,7 @@
 #include "Support/Com.h"
 
 #include <KavoDvdOperations.h>
+#include <KavoFilters.h>
 
 namespace
 {

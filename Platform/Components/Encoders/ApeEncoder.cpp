@@ -1,6 +1,7 @@
 // The filter that makes APE files.
 #include "ApeCoder.h"
 #include "Media/Component.h"
+#include "Media/MediaTransform.h"
 #include "Media/SoundChain.h"
 
 #include <algorithm>

@@ -1,6 +1,7 @@
 // The encoder for all audio targets. Behind a muxer it gives bare packets, in front of a file a finished one.
 #include "Media/Component.h"
 #include "Media/FileMuxer.h"
+#include "Media/MediaTransform.h"
 #include "Media/OwnPosition.h"
 #include "Media/ParallelSoundEncoder.h"
 #include "Media/SoundTimes.h"

@@ -1,6 +1,7 @@
 // A filter that sends pictures through a chain into an encoder, on a thread of its own.
 #pragma once
 
+#include "Media/MediaTransform.h"
 #include "Media/PictureEncoder.h"
 
 namespace Media

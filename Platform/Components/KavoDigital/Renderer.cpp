@@ -4,6 +4,7 @@
 #include "Media/Component.h"
 #include "Media/FileTarget.h"
 #include "Media/MediaInput.h"
+#include "Media/MediaSink.h"
 #include "Media/PassFile.h"
 #include "DirectShow/Objects.h"
 #include "DirectShow/Seeking.h"

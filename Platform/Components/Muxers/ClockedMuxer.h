@@ -3,6 +3,7 @@
 #pragma once
 
 #include "Media/FileMuxer.h"
+#include "Media/MediaTransform.h"
 #include "TimedPackets.h"
 #include "UnbrokenSound.h"
 

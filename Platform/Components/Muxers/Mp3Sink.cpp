@@ -2,6 +2,7 @@
 #include "Media/Component.h"
 #include "Media/FileMuxer.h"
 #include "Media/FileTarget.h"
+#include "Media/MediaSink.h"
 #include "Media/SoundEncoder.h"
 
 #include <algorithm>

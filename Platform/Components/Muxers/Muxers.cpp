@@ -1,6 +1,7 @@
 // Muxers and packagers over the codec library's containers.
 #include "Media/Component.h"
 #include "Media/FileMuxer.h"
+#include "Media/MediaTransform.h"
 #include "Packagers.h"
 
 #include <KavoEncoder.h>

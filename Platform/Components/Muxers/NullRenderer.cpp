@@ -1,5 +1,5 @@
 // The sink that takes everything and keeps nothing.
-#include "Media/mediafilters.h"
+#include "Media/MediaSink.h"
 
 #include <ClassTable.h>
 

@@ -1,6 +1,7 @@
 // Plain sound into Wave and AIFF files.
 #include "Media/Component.h"
 #include "Packagers.h"
+#include "Media/MediaTransform.h"
 #include "Media/SoundChain.h"
 
 #include <algorithm>

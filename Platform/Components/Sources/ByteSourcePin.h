@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Media/Component.h"
-#include "Media/mediafilters.h"
+#include "Media/LibraryIo.h"
 
 namespace Media
 {

@@ -2,6 +2,8 @@
 #include "ByteSourcePin.h"
 #include "Media/Library.h"
 
+#include <KavoFilters.h>
+
 namespace Media
 {
 namespace

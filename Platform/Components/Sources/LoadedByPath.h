@@ -3,6 +3,7 @@
 
 #include "Media/Component.h"
 #include "Media/Library.h"
+#include "Media/MediaSplitter.h"
 
 #include <string>
 

@@ -4,6 +4,7 @@
 #include "Media/Library.h"
 
 #include <ClassTable.h>
+#include <KavoFilters.h>
 
 #include <algorithm>
 

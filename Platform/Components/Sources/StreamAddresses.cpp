@@ -3,6 +3,7 @@
 #include "Media/Library.h"
 
 #include <ClassTable.h>
+#include <KavoFilters.h>
 
 #include <map>
 #include <mutex>

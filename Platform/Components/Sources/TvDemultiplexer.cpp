@@ -3,6 +3,7 @@
 #include "LiveTv.h"
 #include "Media/Component.h"
 #include "Media/LibraryIo.h"
+#include "Media/MediaSplitter.h"
 #include "Media/PacketReader.h"
 
 #include <KavoTv.h>

@@ -1,5 +1,6 @@
 // Decoders for sound and pictures: whatever the codec library reads becomes PCM or upright YV12.
 #include "Media/Component.h"
+#include "Media/MediaTransform.h"
 #include "Media/StreamDecoders.h"
 
 namespace Media

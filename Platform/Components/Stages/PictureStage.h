@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Media/Component.h"
+#include "Media/MediaTransform.h"
 #include "Media/PictureChain.h"
 
 namespace Media

@@ -1,5 +1,6 @@
 // Stages for decoded sound: the processor that gives it the format and the mix of a profile, and the queue.
 #include "Media/Component.h"
+#include "Media/MediaTransform.h"
 #include "Media/SoundChain.h"
 
 #include <algorithm>

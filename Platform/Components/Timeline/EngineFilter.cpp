@@ -3,6 +3,7 @@
 #include "Timeline.h"
 
 #include "Media/Component.h"
+#include "Media/MediaSplitter.h"
 
 #include <algorithm>
 #include <functional>

@@ -2,7 +2,9 @@
 // sound, p PCM, s subtitles), and how many 40 ms steps it has.
 #pragma once
 
-#include "Media/mediafilters.h"
+#include "Media/MediaSink.h"
+#include "Media/MediaSplitter.h"
+#include "Media/MediaTransform.h"
 #include "Support/Waiting.h"
 
 #include <ClassTable.h>

@@ -1,6 +1,7 @@
 #include "DiscSource.h"
 
 #include "Media/Component.h"
+#include "Media/MediaSplitter.h"
 #include "ProgrammeReader.h"
 
 #include <KavoVideoDiscs.h>

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Programme.h"
+#include "Media/LibraryStreams.h"
 
 namespace Discs
 {
