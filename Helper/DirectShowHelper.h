@@ -70,7 +70,7 @@ private:
 
 // --------------------------------------------------------------------------------------------------------- lookups
 HRESULT GetFilter(IPin* pPin, IBaseFilter** ppFilter);
-HRESULT GetGraph(IBaseFilter* pFilter, IGraphBuilder** ppGraph);
+HRESULT GetGraph(IBaseFilter* pFilter, IGraphBuilder** ppGraph); // not used by the engine
 HRESULT GetConnectedPin(IPin* pPin, IPin** ppPeer);
 HRESULT GetConnectedFilter(IPin* pPin, IBaseFilter** ppFilter);
 HRESULT GetFilterName(IBaseFilter* pFilter, BSTR* pName);
@@ -83,7 +83,7 @@ template <class T> HRESULT QueryGraphInterface(IFilterGraph* pGraph, T** ppObjec
 {
     return QueryGraphInterface(pGraph, T::iid, reinterpret_cast<void**>(ppObject));
 }
-void RemoveFromRot(DWORD cookie);
+void RemoveFromRot(DWORD cookie); // not used by the engine
 
 // The first pin of a direction, in the filter's order; connected ones count only without "Unconnected" in the name.
 HRESULT FindFirstPinByMajorType(IBaseFilter* pFilter, PIN_DIRECTION direction, REFGUID major, IPin** ppPin);
@@ -130,9 +130,9 @@ bool IsTextSubtitleMediaType(REFGUID major, REFGUID sub);
 // Is one of the types that the pin offers of the kind? The type of a connection isn't looked at.
 HRESULT PinHasAudioMediaType(IPin* pPin, VARIANT_BOOL* pResult);
 HRESULT PinHasVideoMediaType(IPin* pPin, VARIANT_BOOL* pResult);
-HRESULT PinHasSubpictureMediaType(IPin* pPin, VARIANT_BOOL* pResult);
-HRESULT PinHasTextSubtitleMediaType(IPin* pPin, VARIANT_BOOL* pResult);
-HRESULT IsSubtitlePin(IPin* pPin, VARIANT_BOOL* pResult); // subpictures or text
+HRESULT PinHasSubpictureMediaType(IPin* pPin, VARIANT_BOOL* pResult);   // not used by the engine
+HRESULT PinHasTextSubtitleMediaType(IPin* pPin, VARIANT_BOOL* pResult); // not used by the engine
+HRESULT IsSubtitlePin(IPin* pPin, VARIANT_BOOL* pResult);               // subpictures or text
 bool PinSupportsMediaType(IPin* pPin, REFGUID major, REFGUID sub);
 
 // Size and display aspect of the first video type offered that tells them; E_FAIL, and nothing written, without one.

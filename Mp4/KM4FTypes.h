@@ -1,4 +1,5 @@
 // What callers of the MP4 library need: result codes, the table of file callbacks and the enumerations.
+// The library stands on its own: the engine uses only a part of it.
 #pragma once
 
 #include <cstdint>

@@ -14,7 +14,7 @@ inline bool IsEmptyString(const wchar_t* text)
 {
     return !text || !*text;
 }
-HRESULT CopyBstrFromVariant(const VARIANT* value, BSTR* out);
+HRESULT CopyBstrFromVariant(const VARIANT* value, BSTR* out); // not used by the engine
 
 // In a catch block: what the exception means as a result (out of memory, the result it carries, else E_FAIL).
 HRESULT HResultFromException() noexcept;
@@ -29,7 +29,7 @@ HRESULT HResultFromException() noexcept;
 bool IsWindowsVersion(DWORD platform, DWORD major, DWORD minor, bool exact);
 bool IsWindows7OrLater(bool exact = false);
 
-// ----------------------------------------------------------------------------------------------------------- locks
+// ----------------------------------------------------------------------- locks, of which the engine uses the event
 class CWindowsSyncObject
 {
 public:
@@ -111,7 +111,7 @@ private:
     bool m_held = false;
 };
 
-// ----------------------------------------------------------------------------------------------------- error texts
+// ----------------------------------------------------------------------------- error texts, not used by the engine
 class IComErrorDescription
 {
 public:
@@ -134,13 +134,13 @@ public:
     CDefaultComErrorDescriptionContainer();
 };
 
-// ---------------------------------------------------------------------------------------------------- case folding
+// ---------------------------------------------------------------------------- case folding, not used by the engine
 // A code point to what it folds to; the second one is 0 when there is only one.
 using CaseFolding = std::map<uint32_t, std::pair<uint32_t, uint32_t>>;
 const CaseFolding& GetFullCaseFolding();
 const CaseFolding& GetSimpleCaseFolding();
 
-// --------------------------------------------------------------------------------------------------------- threads
+// --------------------------------------------------------------------------------- threads, not used by the engine
 namespace KMFParallel
 {
 // Runs a function on a thread until it returns; the function watches the stop event.

@@ -31,6 +31,7 @@ public:
     // Every character that can't stand in a URI as the escapes of its UTF-8 bytes; valid escapes stay.
     static std::wstring Escape(const wchar_t* text);
 
+    // Not used by the engine.
     void SetPath(const wchar_t* path);
     void SetLocalPath(const wchar_t* path);
     void SetUserInfo(const wchar_t* userInfo);

@@ -156,7 +156,7 @@ public:
         const std::lock_guard lock(m_lock);
         AbortLocked();
     }
-    void DiscardAll()
+    void DiscardAll() // not used by the engine
     {
         const std::lock_guard lock(m_lock);
         DiscardAllLocked();

@@ -26,6 +26,7 @@ public:
     bool Wait(DWORD milliseconds = INFINITE);
     bool IsRunning() const { return m_hThread != nullptr; }
     HANDLE GetHandle() const { return m_hThread; }
+    // The engine reads neither of these.
     DWORD GetExitCode() const { return m_exitCode; }
     DWORD GetLastThreadError() const { return m_lastError; }
 

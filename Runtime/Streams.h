@@ -81,7 +81,7 @@ public:
     // The bytes from an offset to the end of the stream start at another offset afterwards; the stream grows or
     // shrinks.
     bool MoveData(LONGLONG from, LONGLONG to);
-    HRESULT GetLastResult() const { return m_hrLast; }
+    HRESULT GetLastResult() const { return m_hrLast; } // not used by the engine
 
 private:
     bool GetSize(LONGLONG* size);

@@ -32,4 +32,5 @@ HRESULT SetCroppingRectangle(const CProfileWrapper& profileWrapper, IUnknown* pK
 void DeleteTwoPassFiles(IUnknown* pObject, unsigned videoStreamCount, unsigned audioStreamCount);
 } // namespace KDHelper
 
+// Not used by the engine.
 HRESULT GetSubtitleOptionFromVariant(const VARIANT& value, IKMTranscoderOptionSubtitle** ppOption);

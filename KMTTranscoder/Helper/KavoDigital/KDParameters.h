@@ -51,6 +51,7 @@ inline void SetParamString(IUnknown* pObject, const CComBSTR& value, const char*
 }
 void SetParamStringAt(IUnknown* pObject, const CComBSTR& value, const char* key, int index, const char* group,
                       const char* subKey = nullptr);
+// Not used by the engine.
 void SetParamSetString(IParamSet* pParamSet, const CComBSTR& value, const char* key, const char* group);
 
 // "prefix.name"; one of them alone when the other is null.

@@ -24,6 +24,7 @@ HRESULT GetVideoCodecName(IKDProfile* pProfile, int index, BSTR* pName);
 HRESULT GetAudioCodecName(IKDProfile* pProfile, int index, BSTR* pName);
 HRESULT GetAudioCodecModeName(IKDProfile* pProfile, const std::wstring& codec, int index, BSTR* pName);
 int GetMaxSubpictureCount(IKDProfile* pProfile);
+// Not used by the engine.
 void GetSupportedBitrateModes(IKDProfile* pProfile, std::set<std::wstring>& modes, int& passes);
 
 // The encoder's codec names and the Encoding values of profiles. Without a match the outputs stay as they are.

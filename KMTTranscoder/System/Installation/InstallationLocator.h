@@ -1,4 +1,5 @@
 // Finds the registry keys of the family's product lines and applications. One thread at a time.
+// Not used by the engine itself.
 #pragma once
 
 #include "KMTTranscoder/System/Installation/RegistryKey.h"

@@ -1,4 +1,5 @@
 // The product versions of libraries, from their version resources.
+// Not used by the engine itself.
 #pragma once
 
 #include <windows.h>

@@ -1,5 +1,6 @@
 // Localized texts. The process has one merged dictionary, with every text in every language, and one localization
 // dictionary, with those of the selected language. Both are empty until somebody loads and selects.
+// The engine itself only selects a language.
 #pragma once
 
 #include "KMTTranscoder/System/Localization/Archive.h"

@@ -1,4 +1,5 @@
 // A language of the user interface, as a row of the language table. A value: any thread may use it.
+// The engine itself names languages by their LANGID only.
 #pragma once
 
 #include "KMTTranscoder/System/Localization/LanguageTable.h"

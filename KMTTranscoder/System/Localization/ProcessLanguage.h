@@ -1,4 +1,5 @@
 // A process tells its language to others through shared memory. No lock: callers take turns.
+// Not used by the engine itself.
 #pragma once
 
 #include <windows.h>
