@@ -2,6 +2,7 @@
 
 #include "Helper/FilterBlocker.h"
 #include "Helper/SourceFilters.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMFUri.h"
 #include "Runtime/KMRuntimeLogger.h"
@@ -38,11 +39,8 @@ bool IsSplitSourceProfile(CProfileWrapper& profileWrapper)
         KMT_PROFILENAME_VCD_REALTIME,   KMT_PROFILENAME_SVCD_REALTIME,      KMT_PROFILENAME_DVD_REALTIME,
         KMT_PROFILENAME_MPEG1_REALTIME,
     };
-    CComBSTR bstrProfileType;
-    profileWrapper.GetProfileType(&bstrProfileType);
-    if (!IsEqualString(bstrProfileType, KMT_PROFILETYPE_REALTIME))
-        return IsEqualString(bstrProfileType, KMT_PROFILETYPE_VIDEO_MPEG) ||
-               IsEqualString(bstrProfileType, KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC);
+    if (profileWrapper.GetTargetFormat().readsSourceTwice)
+        return true;
 
     const CComQIPtr<IKMTranscoderProfileRealTime> pRealtime(profileWrapper.GetOldProfile());
     CComBSTR bstrName;

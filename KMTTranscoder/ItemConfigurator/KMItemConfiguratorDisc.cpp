@@ -4,25 +4,11 @@
 #include "KMTTranscoder/Options/OptionEstimatedOutputSize.h"
 #include "KMTTranscoder/Options/ProfileOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
 #include <algorithm>
-
-namespace
-{
-// In the order in which a node offers them.
-constexpr const wchar_t* FilmProfileTypes[] = {
-    KMT_PROFILETYPE_VIDEO_MPEG,
-    KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
-    KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC,
-};
-constexpr const wchar_t* SoundProfileTypes[] = {
-    KMT_PROFILETYPE_AUDIO_MP3,  KMT_PROFILETYPE_AUDIO_MP3HD,      KMT_PROFILETYPE_AUDIO_WAVE,
-    KMT_PROFILETYPE_AUDIO_AAC,  KMT_PROFILETYPE_AUDIO_OGG_VORBIS, KMT_PROFILETYPE_AUDIO_FLAC,
-    KMT_PROFILETYPE_AUDIO_AIFF, KMT_PROFILETYPE_AUDIO_AC3,        KMT_PROFILETYPE_AUDIO_APE,
-};
-} // namespace
 
 HRESULT CKMItemConfiguratorDisc::GetDiscItem(IVideoDiscItem** ppItem)
 {
@@ -134,11 +120,9 @@ HRESULT CKMItemConfiguratorDisc::AddOutputOptions()
     KM_TRY(AddOption<COptionSetOutputFileName>(KMT_OPTION_SETOUTPUTFILENAME));
     KM_TRY(AddOption<COptionSetOutputStream>(KMT_OPTION_SETOUTPUTSTREAM));
     KM_TRY(AddOption<COptionGenericProfile>(KMT_OPTION_GENERICPROFILE, [&](auto& option) {
-        for (const wchar_t* const type : FilmProfileTypes)
-            KM_TRY(option.AddSupportedType(type));
-        if (audio)
-            for (const wchar_t* const type : SoundProfileTypes)
-                KM_TRY(option.AddSupportedType(type));
+        for (const TargetFormat* const format : GetTargetFormatsFor(true, audio > 0, {KMT_PROFILETYPE_VIDEO_MPEG}))
+            if (format->HasGenericProfile())
+                KM_TRY(option.AddSupportedType(format->profileType));
         return option.SetDefaultType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC);
     }));
     KM_TRY(AddOption<COptionCrop>(KMT_OPTION_CROP));

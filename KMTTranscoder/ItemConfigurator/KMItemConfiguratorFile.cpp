@@ -5,36 +5,17 @@
 #include "KMTTranscoder/Options/OptionEstimatedOutputSize.h"
 #include "KMTTranscoder/Options/ProfileOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
-
-namespace
-{
-// The profile types that a file item can have, in their order.
-const struct
-{
-    const wchar_t* type;
-    bool needsVideo, needsAudio;
-} FileProfileTypes[] = {
-    {KMT_PROFILETYPE_VIDEO_MPEG, true, false},
-    {KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, false, false},
-    {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, false, false},
-    {KMT_PROFILETYPE_AUDIO_WAVE, false, true},
-    {KMT_PROFILETYPE_AUDIO_MP3, false, true},
-    {KMT_PROFILETYPE_AUDIO_MP3HD, false, true},
-    {KMT_PROFILETYPE_AUDIO_AAC, false, true},
-    {KMT_PROFILETYPE_AUDIO_OGG_VORBIS, false, true},
-    {KMT_PROFILETYPE_AUDIO_FLAC, false, true},
-    {KMT_PROFILETYPE_AUDIO_AIFF, false, true},
-    {KMT_PROFILETYPE_AUDIO_AC3, false, true},
-    {KMT_PROFILETYPE_AUDIO_APE, false, true},
-};
-} // namespace
 
 HRESULT AllowFileProfileTypes(COptionGenericProfile& option, bool hasVideo, bool hasAudio)
 {
-    for (const auto& row : FileProfileTypes)
-        if ((hasVideo || !row.needsVideo) && (hasAudio || !row.needsAudio))
-            KM_TRY(option.AddSupportedType(row.type));
+    for (const TargetFormat* const format :
+         GetTargetFormatsFor(hasVideo, hasAudio,
+                             {KMT_PROFILETYPE_VIDEO_MPEG, KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC,
+                              KMT_PROFILETYPE_KAVODIGITAL_GENERIC, KMT_PROFILETYPE_AUDIO_WAVE}))
+        if (format->HasGenericProfile())
+            KM_TRY(option.AddSupportedType(format->profileType));
     return option.SetDefaultType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC);
 }
 

@@ -8,6 +8,7 @@
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "Interfaces/KMTTranscoders.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Runtime/Foundation.h"
 
@@ -110,8 +111,12 @@ bool CKMItemProcessorDirectShow::IsProfileType(const wchar_t* wszProfileType) co
 
 bool CKMItemProcessorDirectShow::IsWindowsMedia() const
 {
-    return IsProfileType(KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC) || IsProfileType(KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA) ||
-           IsProfileType(KMT_PROFILETYPE_VIDEO_WINDOWSMEDIA);
+    return m_profileWrapper.GetTargetFormat().isWindowsMedia;
+}
+
+bool CKMItemProcessorDirectShow::WritesThroughStream() const
+{
+    return m_profileWrapper.GetTargetFormat().needsStream;
 }
 
 void CKMItemProcessorDirectShow::LogGraph(const std::source_location& caller)

@@ -56,8 +56,7 @@ protected:
     virtual HRESULT OnIgnorableErrorAbort() { return S_OK; }
     // True when a Windows Media encode hasn't moved for more than 18 seconds.
     virtual bool OnAsfMuxerDeadlockCheck();
-    // The sink returns to its header at the end, so it needs a stream that it can also read.
-    virtual bool WritesThroughStream() const { return IsProfileType(KMT_PROFILETYPE_AUDIO_APE); }
+    virtual bool WritesThroughStream() const;                            // the sink gets a stream in place of the path
     virtual LONGLONG GetDurationForTags() const { return m_llDuration; } // 0: none is written
 
     // Appends the encoder to the free pins and binds its sink to the item's output stream or the target file.

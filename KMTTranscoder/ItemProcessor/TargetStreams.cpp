@@ -1,5 +1,6 @@
 #include "KMTTranscoder/ItemProcessor/TargetStreams.h"
 
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
@@ -26,14 +27,10 @@ HRESULT SetStreamLanguage(IPin* pPin, const StreamLanguage& language, LanguageLo
 HRESULT GetStreamLimits(CProfileWrapper& profileWrapper, StreamLimits& limits)
 {
     CComPtr<IKMTranscoderProfileGeneric> profile;
-    CComBSTR type;
     KM_TRY(profileWrapper.GetGenericProfile(&profile));
     if (!profile)
         return E_POINTER;
-    KM_TRY(profileWrapper.GetProfileType(&type));
-    limits.video = IsEqualString(type, KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC) ||
-                   IsEqualString(type, KMT_PROFILETYPE_KAVODIGITAL_GENERIC) ||
-                   IsEqualString(type, KMT_PROFILETYPE_VIDEO_MPEG);
+    limits.video = profileWrapper.GetTargetFormat().HasPictures();
     KM_TRY(profile->GetMaxAudioStreamCount(&limits.audio));
     return profile->GetMaxSubpictureStreamCount(&limits.subpicture);
 }

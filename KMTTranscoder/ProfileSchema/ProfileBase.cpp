@@ -1,5 +1,7 @@
 #include "KMTTranscoder/ProfileSchema/ProfileBase.h"
 
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
+
 #include <KMTProfileProperties.h>
 
 #include <algorithm>
@@ -247,5 +249,11 @@ bool ProfileBase::Validate()
                     return false;
             }
     return true;
+}
+
+std::shared_ptr<ProfileBase> CreateProfileSchema(std::wstring_view typeKey)
+{
+    const TargetFormat& format = FindTargetFormat(typeKey);
+    return format.HasGenericProfile() ? std::make_shared<ProfileBase>(format.getDefinition()) : nullptr;
 }
 } // namespace KMTProfile

@@ -91,14 +91,6 @@ private:
 // Values that are only shown.
 bool IsReadOnlyProperty(std::wstring_view name);
 
-// The profile types, in the order in which clients see them.
-struct ProfileType
-{
-    const wchar_t* key;
-    ProfileDefinitionPtr (*getDefinition)();
-};
-std::span<const ProfileType> GetProfileTypes();
-
 // A schema object without streams; null for an unknown type.
 std::shared_ptr<ProfileBase> CreateProfileSchema(std::wstring_view typeKey);
 } // namespace KMTProfile

@@ -1,6 +1,7 @@
 #include "KMTTranscoder/ProfileSchema/ProfileWrapper.h"
 
 #include "KMTTranscoder/ProfileSchema/ProfileReading.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 
 #include <algorithm>
 
@@ -82,6 +83,13 @@ HRESULT CProfileWrapper::GetProfileType(BSTR* pType) const
     return S_OK;
 }
 
+const TargetFormat& CProfileWrapper::GetTargetFormat() const
+{
+    CComBSTR type;
+    GetProfileType(&type);
+    return FindTargetFormat(type.Text());
+}
+
 HRESULT CProfileWrapper::GetXml(BSTR* pXml) const
 {
     KM_OUT(pXml);
@@ -104,16 +112,11 @@ bool CProfileWrapper::IsRealtimeProfile() const
     return CComQIPtr<IKMTranscoderProfileRealTime>(m_pProfile).p != nullptr;
 }
 
+// The typed profile of WMA leaves the pictures to its encoder, which takes none.
 bool CProfileWrapper::IsAudioOnlyProfile() const
 {
-    static constexpr const wchar_t* audioTypes[] = {
-        KMT_PROFILETYPE_AUDIO_WAVE, KMT_PROFILETYPE_AUDIO_MP3,  KMT_PROFILETYPE_AUDIO_MP3HD,
-        KMT_PROFILETYPE_AUDIO_AAC,  KMT_PROFILETYPE_AUDIO_FLAC, KMT_PROFILETYPE_AUDIO_OGG_VORBIS,
-        KMT_PROFILETYPE_AUDIO_AIFF, KMT_PROFILETYPE_AUDIO_AC3,  KMT_PROFILETYPE_AUDIO_APE,
-    };
-    CComBSTR type;
-    GetProfileType(&type);
-    return std::ranges::any_of(audioTypes, [&](const wchar_t* audio) { return IsEqualString(type, audio); });
+    const TargetFormat& format = GetTargetFormat();
+    return format.source == TargetFormat::Sound && format.HasGenericProfile();
 }
 
 bool CProfileWrapper::GetTtsMode() const

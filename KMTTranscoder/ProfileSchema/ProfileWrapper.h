@@ -8,6 +8,8 @@
 
 #include <atlbase.h>
 
+struct TargetFormat;
+
 // The coding tools of one video format. 1 and 0 stand for on and off.
 struct AvcFeatureSet
 {
@@ -40,6 +42,7 @@ public:
     HRESULT QueryOldProfile(REFIID id, void** out) const;
     HRESULT GetGenericProfile(IKMTranscoderProfileGeneric** ppProfile) const; // null when there is none
     HRESULT GetProfileType(BSTR* pType) const;
+    const TargetFormat& GetTargetFormat() const; // an empty row for realtime profiles, and without a profile
     HRESULT GetXml(BSTR* pXml) const;
     bool IsKdProfile() const;
     bool IsRealtimeProfile() const;

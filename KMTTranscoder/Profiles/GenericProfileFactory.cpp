@@ -1,5 +1,6 @@
 // Makes generic profiles for clients.
 #include "KMTTranscoder/ObjectMap.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "KMTTranscoder/Profiles/GenericProfile.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
@@ -7,9 +8,15 @@
 #include <comutils.h>
 
 #include <algorithm>
+#include <ranges>
 
 namespace
 {
+auto GetFormats()
+{
+    return GetTargetFormats() | std::views::filter(&TargetFormat::HasGenericProfile);
+}
+
 // Has no state: any thread can use it.
 class CKMProfileFactoryGeneric : public CComObjectRootEx<CComMultiThreadModel>,
                                  public CComCoClass<CKMProfileFactoryGeneric, &CLSID_KMProfileFactoryGeneric>,
@@ -48,17 +55,17 @@ public:
     HRESULT GetTypeCount(LONG* pCount) override
     {
         KM_OUT(pCount);
-        *pCount = static_cast<LONG>(KMTProfile::GetProfileTypes().size());
+        *pCount = static_cast<LONG>(std::ranges::distance(GetFormats()));
         return S_OK;
     }
 
     HRESULT GetTypeKey(LONG index, BSTR* pTypeKey) override
     {
-        const auto types = KMTProfile::GetProfileTypes();
-        if (index < 0 || static_cast<size_t>(index) >= types.size())
+        auto formats = GetFormats();
+        if (index < 0 || index >= std::ranges::distance(formats))
             return E_INVALIDARG;
         KM_OUT(pTypeKey);
-        *pTypeKey = SysAllocString(types[index].key);
+        *pTypeKey = SysAllocString(std::ranges::next(formats.begin(), index)->profileType);
         return *pTypeKey ? S_OK : E_OUTOFMEMORY;
     }
 
@@ -68,8 +75,7 @@ public:
         *pSupported = VARIANT_FALSE;
         if (!typeKey)
             return E_POINTER;
-        if (std::ranges::any_of(KMTProfile::GetProfileTypes(),
-                                [typeKey](const auto& type) { return IsEqualString(type.key, typeKey); }))
+        if (FindTargetFormat(typeKey).HasGenericProfile())
             *pSupported = VARIANT_TRUE;
         return S_OK;
     }

@@ -3,6 +3,7 @@
 #include "KMTTranscoder/GraphBuilders/Source/AudioCdSource.h"
 #include "KMTTranscoder/Helper/Timelines.h"
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorFile.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "KMTTranscoder/TranscoderList/KMTranscoderItemConfigurator.h"
 #include "KMTTranscoder/TranscoderList/MediaSeekingLookup.h"
@@ -14,46 +15,8 @@
 #include <algorithm>
 #include <vector>
 
-// What the formats differ in.
-struct TranscoderItemClass
-{
-    enum Trait
-    {
-        TwoPasses = 1,     // where the profile asks for them
-        ThroughStream = 2, // the sink gets a stream in place of the path
-        VbrHeader = 4,
-        TagsRangeLength = 8,
-        NeedsDuration = 16, // the encoder, before it begins
-    };
-    const wchar_t* name;
-    const wchar_t* profileType;
-    int traits = 0;
-
-    bool Has(Trait trait) const { return traits & trait; }
-};
-
 namespace
 {
-using enum TranscoderItemClass::Trait;
-
-constexpr TranscoderItemClass ItemClasses[] = {
-    {L"CKMTranscoderItemMP3", KMT_PROFILETYPE_AUDIO_MP3, ThroughStream | VbrHeader | TagsRangeLength},
-    {L"CKMTranscoderItemAAC", KMT_PROFILETYPE_AUDIO_AAC, TwoPasses},
-    {L"CKMTranscoderItemWave", KMT_PROFILETYPE_AUDIO_WAVE},
-    {L"CKMTranscoderItemWindowsMedia", KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA, TwoPasses},
-    {L"CKMTranscoderItemWindowsMedia", KMT_PROFILETYPE_VIDEO_WINDOWSMEDIA, TwoPasses},
-    {L"CKMTranscoderItemWindowsMedia", KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, TwoPasses},
-    {L"CKMTranscoderItemMPEG", KMT_PROFILETYPE_VIDEO_MPEG},
-    {L"CKMTranscoderItemKavoDigital", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, TwoPasses},
-    {L"CKMTranscoderItemFLV", KMT_PROFILETYPE_VIDEO_FLV},
-    {L"CKMTranscoderItemOGGVorbis", KMT_PROFILETYPE_AUDIO_OGG_VORBIS},
-    {L"CKMTranscoderItemFlac", KMT_PROFILETYPE_AUDIO_FLAC},
-    {L"CKMTranscoderItemAIFF", KMT_PROFILETYPE_AUDIO_AIFF},
-    {L"CKMTranscoderItemAC3", KMT_PROFILETYPE_AUDIO_AC3},
-    {L"CKMTranscoderItemAPE", KMT_PROFILETYPE_AUDIO_APE, ThroughStream},
-    {L"CKMTranscoderItemMp3Hd", KMT_PROFILETYPE_AUDIO_MP3HD, TagsRangeLength | NeedsDuration},
-};
-
 constexpr DWORD LongestStandstill = 10000; // ms, of a Windows Media encode
 
 // The pins beyond the first ones end in null renderers.
@@ -73,16 +36,15 @@ HRESULT CKMTranscoderItemFactory::CreateTranscoderItem(CKMTranscoderItemConfigur
         return E_POINTER;
     CComBSTR type;
     KM_TRY(pItemConfigurator->GetProfileWrapper().GetProfileType(&type));
-    for (const TranscoderItemClass& itemClass : ItemClasses)
-        if (IsEqualString(type, itemClass.profileType))
-            *ppTranscoderItem = std::make_unique<CKMTranscoderItem>(itemClass);
+    if (const TargetFormat& format = FindTargetFormat(type.Text()); format.listClass)
+        *ppTranscoderItem = std::make_unique<CKMTranscoderItem>(format);
     return S_OK;
 }
 
-CKMTranscoderItem::CKMTranscoderItem(const TranscoderItemClass& itemClass)
-    : CKMItemProcessorDirectShow(nullptr, nullptr, nullptr), m_class(itemClass), m_lifetime(this, itemClass.name)
+CKMTranscoderItem::CKMTranscoderItem(const TargetFormat& format)
+    : CKMItemProcessorDirectShow(nullptr, nullptr, nullptr), m_format(format), m_lifetime(this, format.listClass)
 {
-    m_bstrProfileType = itemClass.profileType;
+    m_bstrProfileType = format.profileType;
 }
 
 // The graph calls back into this object until it is gone.
@@ -215,7 +177,7 @@ HRESULT CKMTranscoderItem::BuildGraph()
     m_nVideoStreamCount = static_cast<ULONG>(m_videoPinList.size());
     m_nAudioStreamCount = static_cast<ULONG>(m_audioPinList.size());
     KM_TRY(Report(AppendEncoderPart(), KMT_Error_BuildEncoderGraph));
-    m_nPassCount = m_class.Has(TwoPasses) && m_profileWrapper.GetEncodingPass() >= 2 ? 2 : 1;
+    m_nPassCount = m_profileWrapper.GetEncodingPass() >= 2 ? 2 : 1;
     m_videoPinList.clear();
     m_audioPinList.clear();
     LogGraph();
@@ -228,7 +190,7 @@ HRESULT CKMTranscoderItem::StartTranscode(HANDLE hStopEvent)
     m_hWakeEvent = hStopEvent;
     HRESULT hr = RunGraph();
     StopGraph();
-    if (m_bFinished && m_class.Has(VbrHeader))
+    if (m_bFinished && m_format.hasVbrHeader)
         hr = Report(KM_CALL(WriteVbrHeader()), KMT_Error_NotValidTarget);
     m_bFinished = m_bFinished && SUCCEEDED(hr);
     DeleteGraph();
@@ -244,7 +206,7 @@ HRESULT CKMTranscoderItem::RunGraph()
     KM_TRY(Report(OpenTarget(m_pOptions), KMT_Error_NotValidTarget));
     KM_TRY(ListenToAsfWriter());
     KM_TRY(RestrictDurationByRange());
-    if (m_class.Has(NeedsDuration))
+    if (m_format.needsLengthAtStart)
         SetEncoderDuration();
     KM_TRY(StartGraph());
     m_dwGuardTick = GetTickCount();
@@ -253,12 +215,12 @@ HRESULT CKMTranscoderItem::RunGraph()
 
 bool CKMTranscoderItem::WritesThroughStream() const
 {
-    return m_class.Has(ThroughStream);
+    return m_format.needsStream || m_format.hasVbrHeader;
 }
 
 LONGLONG CKMTranscoderItem::GetDurationForTags() const
 {
-    return m_class.Has(TagsRangeLength) && HasRange() ? m_llDuration : 0;
+    return m_format.tagsLengthOfRange && HasRange() ? m_llDuration : 0;
 }
 
 // A start or a stop that lies outside the source is dropped. A source that tells no length takes both as they are.

@@ -13,13 +13,12 @@
 #include <memory>
 
 class CKMTranscoderItemConfigurator;
-struct TranscoderItemClass;
 
 // Belongs to the list's worker thread and has no lock.
 class CKMTranscoderItem final : private CKMItemProcessorDirectShow, private IKMTranscoderController
 {
 public:
-    explicit CKMTranscoderItem(const TranscoderItemClass& itemClass);
+    explicit CKMTranscoderItem(const TargetFormat& format);
     ~CKMTranscoderItem() override;
 
     HRESULT SetConfigurator(CKMTranscoderItemConfigurator* pItemConfigurator);
@@ -69,7 +68,7 @@ private:
     LONG AllowPause() override { return 0; }
     void WaitForResume() override {}
 
-    const TranscoderItemClass& m_class;
+    const TargetFormat& m_format;
     CComPtr<IKMTranscoderOptions> m_pOptions;
     CComPtr<IKMRTTObjectInfo> m_pObjectInfo;
     PinList m_videoPinList, m_audioPinList;

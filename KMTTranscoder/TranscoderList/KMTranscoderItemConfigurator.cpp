@@ -7,42 +7,12 @@
 #include "KMTTranscoder/Options/ListOptions.h"
 #include "KMTTranscoder/Options/OptionEstimatedOutputSize.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
 
 namespace
 {
 constexpr LONG BlocksPerSecond = 75;
-
-enum class Needs
-{
-    Nothing,
-    Video,
-    Audio,
-};
-
-// The profile types that an item can have, in their order.
-constexpr struct
-{
-    const wchar_t* type;
-    Needs needs;
-    bool asTyped, asGeneric;
-} ProfileTypes[] = {
-    {KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, Needs::Nothing, true, true},
-    {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, Needs::Nothing, true, true},
-    {KMT_PROFILETYPE_VIDEO_WINDOWSMEDIA, Needs::Video, true, false},
-    {KMT_PROFILETYPE_VIDEO_MPEG, Needs::Video, true, true},
-    {KMT_PROFILETYPE_VIDEO_FLV, Needs::Video, true, false},
-    {KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA, Needs::Audio, true, false},
-    {KMT_PROFILETYPE_AUDIO_WAVE, Needs::Audio, true, true},
-    {KMT_PROFILETYPE_AUDIO_MP3, Needs::Audio, true, true},
-    {KMT_PROFILETYPE_AUDIO_MP3HD, Needs::Audio, false, true},
-    {KMT_PROFILETYPE_AUDIO_AAC, Needs::Audio, true, true},
-    {KMT_PROFILETYPE_AUDIO_OGG_VORBIS, Needs::Audio, true, true},
-    {KMT_PROFILETYPE_AUDIO_FLAC, Needs::Audio, true, true},
-    {KMT_PROFILETYPE_AUDIO_AIFF, Needs::Audio, true, true},
-    {KMT_PROFILETYPE_AUDIO_AC3, Needs::Audio, true, true},
-    {KMT_PROFILETYPE_AUDIO_APE, Needs::Audio, false, true},
-};
 } // namespace
 
 HRESULT CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(BSTR wszSourceFileUri,
@@ -176,14 +146,16 @@ HRESULT CKMTranscoderItemConfigurator::DescribeSource(IKMRTTObjectInfo* pObjectI
 
 HRESULT CKMTranscoderItemConfigurator::SetSupportedProfileTypes(bool hasVideo, bool hasAudio)
 {
-    for (const auto& row : ProfileTypes)
+    for (const TargetFormat* const format :
+         GetTargetFormatsFor(hasVideo, hasAudio,
+                             {KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                              KMT_PROFILETYPE_VIDEO_WINDOWSMEDIA, KMT_PROFILETYPE_VIDEO_MPEG, KMT_PROFILETYPE_VIDEO_FLV,
+                              KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA, KMT_PROFILETYPE_AUDIO_WAVE}))
     {
-        if ((row.needs == Needs::Video && !hasVideo) || (row.needs == Needs::Audio && !hasAudio))
-            continue;
-        if (row.asTyped)
-            KM_TRY(m_pEncoderProfile->AddSupportedType(row.type));
-        if (row.asGeneric)
-            KM_TRY(m_pGenericProfile->AddSupportedType(row.type));
+        if (format->hasTypedProfile)
+            KM_TRY(m_pEncoderProfile->AddSupportedType(format->profileType));
+        if (format->HasGenericProfile())
+            KM_TRY(m_pGenericProfile->AddSupportedType(format->profileType));
     }
     KM_TRY(m_pEncoderProfile->SelectDefaultProfile(CComBSTR(KMT_PROFILETYPE_KAVODIGITAL_GENERIC)));
     KM_TRY(m_pGenericProfile->SetDefaultType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC));

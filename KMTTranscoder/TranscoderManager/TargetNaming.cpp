@@ -2,6 +2,7 @@
 
 #include "Interfaces/KMTItems.h"
 #include "KMTTranscoder/Helper/Metadata/MetaDataMap.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/KMRuntimeLogger.h"
 #include "Runtime/Paths.h"
 
@@ -9,27 +10,6 @@
 
 namespace
 {
-constexpr struct
-{
-    const wchar_t* profileType;
-    const wchar_t *video, *audio;
-} TypeExtensions[] = {
-    {KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, L".wmv", L".wma"},
-    {KMT_PROFILETYPE_AUDIO_MP3, L".mp3", L".mp3"},
-    {KMT_PROFILETYPE_AUDIO_MP3HD, L".mp3", L".mp3"},
-    {KMT_PROFILETYPE_AUDIO_AAC, L".mp4", L".mp4"},
-    {KMT_PROFILETYPE_AUDIO_WAVE, L".wav", L".wav"},
-    {KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA, L".wma", L".wma"},
-    {KMT_PROFILETYPE_VIDEO_MPEG, L".mpeg", L".mpeg"},
-    {KMT_PROFILETYPE_VIDEO_WINDOWSMEDIA, L".wmv", L".wmv"},
-    {KMT_PROFILETYPE_VIDEO_FLV, L".flv", L".flv"},
-    {KMT_PROFILETYPE_AUDIO_FLAC, L".flac", L".flac"},
-    {KMT_PROFILETYPE_AUDIO_AIFF, L".aiff", L".aiff"},
-    {KMT_PROFILETYPE_AUDIO_AC3, L".ac3", L".ac3"},
-    {KMT_PROFILETYPE_AUDIO_APE, L".ape", L".ape"},
-    {KMT_PROFILETYPE_AUDIO_OGG_VORBIS, L".ogg", L".ogg"},
-};
-
 // Containers of the KavoDigital encoder; any other is MP4.
 constexpr struct ContainerExtension
 {
@@ -134,21 +114,13 @@ std::wstring MakeUniqueFileName(const wchar_t* path)
 
 std::wstring GetExtensionForProfile(const CProfileWrapper& profile, MediaKind kind)
 {
-    CComBSTR type;
-    if (FAILED(profile.GetProfileType(&type)))
-        return {};
-    if (type == KMT_PROFILETYPE_KAVODIGITAL_GENERIC)
-    {
-        const GUID container = kind == MediaKind::Video ? profile.GetKdProfileType() : GUID_NULL;
-        const auto row = std::ranges::find(KavoDigitalExtensions, container, &ContainerExtension::type);
-        return row == std::end(KavoDigitalExtensions) ? L".mp4" : row->extension;
-    }
-    if (type == KMT_PROFILETYPE_REALTIME)
+    const TargetFormat& format = profile.GetTargetFormat();
+    if (!*format.profileType)
         return GetRealtimeExtension(profile);
-    for (const auto& row : TypeExtensions)
-        if (type == row.profileType)
-            return kind == MediaKind::Audio ? row.audio : row.video;
-    return {};
+    if (kind == MediaKind::Audio)
+        return format.soundExtension ? format.soundExtension : format.extension;
+    const auto row = std::ranges::find(KavoDigitalExtensions, profile.GetKdProfileType(), &ContainerExtension::type);
+    return row == std::end(KavoDigitalExtensions) ? format.extension : row->extension;
 }
 
 std::wstring GetFileTitle(const wchar_t* path)

@@ -3,6 +3,7 @@
 #include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
 #include "KMTTranscoder/GraphBuilders/Encode/WindowsMediaEncoding.h"
 #include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
@@ -12,9 +13,7 @@ namespace
 {
 bool IsWindowsMediaType(const wchar_t* wszProfileType)
 {
-    return IsEqualString(wszProfileType, KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC) ||
-           IsEqualString(wszProfileType, KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA) ||
-           IsEqualString(wszProfileType, KMT_PROFILETYPE_VIDEO_WINDOWSMEDIA);
+    return wszProfileType && FindTargetFormat(wszProfileType).isWindowsMedia;
 }
 
 class CKMTEncoderGraphFactoryWindowsMedia : public IKMTEncoderGraphFactory

@@ -3,6 +3,7 @@
 #include "DirectShowFilter/KaExternalSubtitleSource/ExternalSubtitleSource.h"
 #include "Helper/FileAccess.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "KMTTranscoder/System/Iso639LanguageTable.h"
 #include "Runtime/Foundation.h"
 
@@ -96,12 +97,9 @@ void GraphBuilders::AddExternalSubtitles(IKMTranscoderOptions* pOptions, IGraphB
 HRESULT GraphBuilders::ApplyAudioOnlyOption(IKMTranscoderOptions* pOptions, const CProfileWrapper& profileWrapper,
                                             PinList& videoPinList, const KMRuntimeLogger::Location& caller)
 {
-    CComBSTR bstrProfileType;
-    profileWrapper.GetProfileType(&bstrProfileType);
-    const bool canGoWithout = IsEqualString(bstrProfileType, KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC) ||
-                              IsEqualString(bstrProfileType, KMT_PROFILETYPE_KAVODIGITAL_GENERIC);
     CComPtr<IKMTranscoderOptionAudioOnly> pOptionAudioOnly;
-    if (!canGoWithout || FAILED(GetOptionById(pOptions, KMT_OPTION_AUDIO_ONLY, &pOptionAudioOnly)))
+    if (!profileWrapper.GetTargetFormat().CanLeaveOutPictures() ||
+        FAILED(GetOptionById(pOptions, KMT_OPTION_AUDIO_ONLY, &pOptionAudioOnly)))
         return S_OK;
     VARIANT_BOOL bAudioOnly = VARIANT_FALSE;
     const HRESULT hr =
