@@ -2,12 +2,11 @@
 
 #include "Helper/FilterBlocker.h"
 #include "Helper/SourceFilters.h"
+#include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMFUri.h"
 #include "Runtime/KMRuntimeLogger.h"
-
-#include <algorithm>
 
 using namespace DirectShowHelper;
 
@@ -34,18 +33,7 @@ HRESULT InsertSource(IGraphBuilder* pGraph, IStream* pStream, BSTR bstrUri, BSTR
 // These targets read picture and sound of a local file through source filters of their own.
 bool IsSplitSourceProfile(CProfileWrapper& profileWrapper)
 {
-    constexpr const wchar_t* realtimeNames[] = {
-        KMT_PROFILENAME_MPEG2_REALTIME, KMT_PROFILENAME_MPEG2_TTS_REALTIME, KMT_PROFILENAME_AVCAAC_TTS_REALTIME,
-        KMT_PROFILENAME_VCD_REALTIME,   KMT_PROFILENAME_SVCD_REALTIME,      KMT_PROFILENAME_DVD_REALTIME,
-        KMT_PROFILENAME_MPEG1_REALTIME,
-    };
-    if (profileWrapper.GetTargetFormat().readsSourceTwice)
-        return true;
-
-    const CComQIPtr<IKMTranscoderProfileRealTime> pRealtime(profileWrapper.GetOldProfile());
-    CComBSTR bstrName;
-    return pRealtime && pRealtime->GetProfileName(&bstrName) == S_OK &&
-           std::ranges::any_of(realtimeNames, [&](auto name) { return IsEqualString(bstrName, name); });
+    return profileWrapper.GetTargetFormat().readsSourceTwice || profileWrapper.GetRealtimeFormat().readsSourceTwice;
 }
 
 void SortPins(IBaseFilter* pFilter, PinList& videoPinList, PinList& audioPinList, PinList& subpicturePinList)

@@ -101,13 +101,4 @@ template <class T> T LookupOr(const CComBSTR& name, T absent)
 {
     return name ? Lookup<T>(name) : absent;
 }
-
-// What a typed realtime profile encodes to, by its name.
-struct RealtimeFormat
-{
-    const wchar_t* profileName;
-    KaAudioEncFormat audioFormat;
-    KDxStreamTypes streamType;
-};
-RealtimeFormat FindRealtimeFormat(const CProfileWrapper& profile);
 } // namespace ProfileReading

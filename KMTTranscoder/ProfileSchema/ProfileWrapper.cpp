@@ -1,6 +1,7 @@
 #include "KMTTranscoder/ProfileSchema/ProfileWrapper.h"
 
 #include "KMTTranscoder/ProfileSchema/ProfileReading.h"
+#include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 
 #include <algorithm>
@@ -40,25 +41,6 @@ HRESULT ProfileReading::ReadProperty(const CProfileWrapper& profile, const wchar
     return section->GetValue(CComBSTR(name), &value);
 }
 
-RealtimeFormat ProfileReading::FindRealtimeFormat(const CProfileWrapper& profile)
-{
-    static constexpr RealtimeFormat formats[] = {
-        {KMT_PROFILENAME_VCD_REALTIME, KaAudioEnc_MP2, KDX_TYPE_VCD},
-        {KMT_PROFILENAME_SVCD_REALTIME, KaAudioEnc_MP2, KDX_TYPE_SVCD},
-        {KMT_PROFILENAME_DVD_REALTIME, KaAudioEnc_MP2, KDX_TYPE_DVD},
-        {KMT_PROFILENAME_MPEG1_REALTIME, KaAudioEnc_MP2, KDX_TYPE_MPEG1},
-        {KMT_PROFILENAME_MPEG2_REALTIME, KaAudioEnc_MP2, KDX_TYPE_MPEG2},
-        {KMT_PROFILENAME_MPEG2_TTS_REALTIME, KaAudioEnc_MP2, KDX_TYPE_TTS},
-        {KMT_PROFILENAME_AVCAAC_TTS_REALTIME, KaAudioEnc_AAC_LC, KDX_TYPE_TTS},
-        {nullptr, KaAudioEnc_LPCM, KDX_TYPE_DVD}, // any other name
-    };
-    CComBSTR name;
-    ReadField(profile.m_pProfile.p, &name, &IKMTranscoderProfileRealTime::GetProfileName);
-    return *std::ranges::find_if(formats, [&](const RealtimeFormat& format) {
-        return !format.profileName || IsEqualString(format.profileName, name);
-    });
-}
-
 // ------------------------------------------------------------------------------------------------ the profile itself
 HRESULT CProfileWrapper::QueryOldProfile(REFIID id, void** out) const
 {
@@ -88,6 +70,14 @@ const TargetFormat& CProfileWrapper::GetTargetFormat() const
     CComBSTR type;
     GetProfileType(&type);
     return FindTargetFormat(type.Text());
+}
+
+const RealtimeFormat& CProfileWrapper::GetRealtimeFormat() const
+{
+    CComBSTR name;
+    if (!m_pGenericProfile)
+        ReadField(m_pProfile.p, &name, &IKMTranscoderProfileRealTime::GetProfileName);
+    return FindRealtimeFormat(name.Text());
 }
 
 HRESULT CProfileWrapper::GetXml(BSTR* pXml) const

@@ -8,6 +8,7 @@
 
 #include <atlbase.h>
 
+struct RealtimeFormat;
 struct TargetFormat;
 
 // The coding tools of one video format. 1 and 0 stand for on and off.
@@ -42,7 +43,8 @@ public:
     HRESULT QueryOldProfile(REFIID id, void** out) const;
     HRESULT GetGenericProfile(IKMTranscoderProfileGeneric** ppProfile) const; // null when there is none
     HRESULT GetProfileType(BSTR* pType) const;
-    const TargetFormat& GetTargetFormat() const; // an empty row for realtime profiles, and without a profile
+    const TargetFormat& GetTargetFormat() const;     // an empty row for realtime profiles, and without a profile
+    const RealtimeFormat& GetRealtimeFormat() const; // an empty row for all others
     HRESULT GetXml(BSTR* pXml) const;
     bool IsKdProfile() const;
     bool IsRealtimeProfile() const;

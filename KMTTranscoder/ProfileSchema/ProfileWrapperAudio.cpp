@@ -1,4 +1,5 @@
 #include "KMTTranscoder/ProfileSchema/ProfileReading.h"
+#include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 
 #include <algorithm>
 
@@ -68,7 +69,7 @@ HRESULT CProfileWrapper::GetAudioEncoding(BSTR* pEncoding, LONG stream) const
 KaAudioEncFormat CProfileWrapper::GetAudioEncFormat(LONG stream) const
 {
     if (!m_pGenericProfile && IsRealtimeProfile())
-        return FindRealtimeFormat(*this).audioFormat;
+        return GetRealtimeFormat().audioFormat;
     return LookupOr(ReadText(*this, Audio::Encoding, stream, &AAC::GetEncodingMode, &MPEG::GetAudioCodingType),
                     KaAudioEnc_LPCM);
 }

@@ -1,6 +1,7 @@
 #include "KMTTranscoder/ProfileSchema/ProfileReading.h"
 
 #include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
+#include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 
 #include <algorithm>
 #include <cmath>
@@ -147,7 +148,7 @@ HRESULT CProfileWrapper::GetAspFeatures(AspFeatureSet* pFeatures) const
 KDxStreamTypes CProfileWrapper::GetKDxStreamType() const
 {
     if (!m_pGenericProfile && IsRealtimeProfile())
-        return FindRealtimeFormat(*this).streamType;
+        return GetRealtimeFormat().streamType;
     return LookupOr(ReadText(*this, Video::Encoding, 0, &MPEG::GetStreamType), KDX_TYPE_DVD);
 }
 

@@ -3,6 +3,7 @@
 #include "Helper/GDIPlusHelper.h"
 #include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
 #include "KMTTranscoder/GraphBuilders/Source/SourceParts.h"
+#include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMCFPropertyAccessor.h"
 #include "Runtime/ObjectMediaType.h"
@@ -24,20 +25,6 @@ struct Size
 };
 constexpr Size Pal{720, 576}, Ntsc{720, 480};
 constexpr LONG ColorDepth = 32;
-
-// Null for a name that is not of a picture.
-const wchar_t* GetMimeType(const wchar_t* name)
-{
-    constexpr std::pair<const wchar_t*, const wchar_t*> Types[] = {{KMT_PROFILENAME_BMP_REALTIME, L"image/bmp"},
-                                                                   {KMT_PROFILENAME_PNG_REALTIME, L"image/png"},
-                                                                   {KMT_PROFILENAME_JPEG_REALTIME, L"image/jpeg"}};
-    for (const auto& [profileName, mimeType] : Types)
-    {
-        if (IsEqualString(name, profileName))
-            return mimeType;
-    }
-    return nullptr;
-}
 
 struct Settings
 {
@@ -108,7 +95,7 @@ HRESULT DrawCentred(Bitmap& source, Bitmap& canvas, const Settings& settings)
 
 HRESULT Encode(Bitmap& picture, const Settings& settings, std::vector<BYTE>& bytes)
 {
-    const wchar_t* const mimeType = GetMimeType(settings.name);
+    const wchar_t* const mimeType = FindRealtimeFormat(settings.name.Text()).mimeType;
     if (!mimeType)
         return E_FAIL;
     CLSID encoder{};
@@ -138,7 +125,8 @@ bool CanCreateValidProfileFromProfile(IKMRTTObjectInfo* pObjectInfo, IKMTranscod
     return pObjectInfo && SUCCEEDED(pProfile->GetType(&bstrType)) &&
            IsEqualString(bstrType, KMT_PROFILETYPE_REALTIME) && SUCCEEDED(pObjectInfo->get_MediaType(&bstrMediaType)) &&
            bstrMediaType.Length() > 0 && mediaType.Deserialize(bstrMediaType) && mediaType.IsImage() &&
-           SUCCEEDED(settings.Read(pProfile)) && settings.HasUsableDepth() && GetMimeType(settings.name);
+           SUCCEEDED(settings.Read(pProfile)) && settings.HasUsableDepth() &&
+           FindRealtimeFormat(settings.name.Text()).mimeType;
 }
 
 HRESULT ModifyProfile(IKMRTTObjectInfo* pObjectInfo, IKMTranscoderProfile* pProfile)

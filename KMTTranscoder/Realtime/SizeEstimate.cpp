@@ -1,8 +1,7 @@
 #include "KMTTranscoder/Realtime/SizeEstimate.h"
 
 #include "KMTTranscoder/GraphBuilders/Encode/RealtimeEncoding.h"
-
-using GraphBuilders::HasRealtimeName;
+#include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 
 namespace
 {
@@ -57,16 +56,23 @@ HRESULT EstimateStreamSize(IKMTranscoderProfile* pProfile, const EstimatedSource
         pRealtime->GetAudioBitrate(&audioBitrate);
     const LONGLONG bitrate = LONGLONG{videoBitrate} + audioBitrate;
 
-    if (HasRealtimeName(pProfile, {KMT_PROFILENAME_LPCM_REALTIME, KMT_PROFILENAME_PCMWAVE_REALTIME}))
+    switch (CProfileWrapper(pProfile).GetRealtimeFormat().size)
+    {
+    case RealtimeFormat::Pcm:
         size = EstimatePcm(pRealtime, source);
-    else if (HasRealtimeName(pProfile, {KMT_PROFILENAME_LCAAC_REALTIME, KMT_PROFILENAME_HEAAC_REALTIME,
-                                        KMT_PROFILENAME_HEAACV2_REALTIME}))
+        break;
+    case RealtimeFormat::AdtsSound:
         size = EstimateByBitrate(source, 1.01, audioBitrate, 0);
-    else if (HasRealtimeName(pProfile, {KMT_PROFILENAME_LCAAC_TTS_REALTIME}))
+        break;
+    case RealtimeFormat::TransportSound:
         size = RoundUpToPackets(EstimateByBitrate(source, 1.02, audioBitrate, SoundAllowance), pProfile);
-    else if (HasRealtimeName(pProfile, {KMT_PROFILENAME_MPEG2_TTS_REALTIME, KMT_PROFILENAME_AVCAAC_TTS_REALTIME}))
+        break;
+    case RealtimeFormat::TransportFilm:
         size = RoundUpToPackets(EstimateFilm(source, 1.1, bitrate), pProfile);
-    else
+        break;
+    case RealtimeFormat::Usual:
         size = EstimateFilm(source, 1.02, bitrate);
+        break;
+    }
     return S_OK;
 }

@@ -2,6 +2,7 @@
 
 #include "Interfaces/KMTItems.h"
 #include "KMTTranscoder/Helper/Metadata/MetaDataMap.h"
+#include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/KMRuntimeLogger.h"
 #include "Runtime/Paths.h"
@@ -20,44 +21,6 @@ constexpr struct ContainerExtension
     {KMTContainer::Mkv, L".mkv"},      {KMTContainer::Avi, L".avi"},     {KMTContainer::AviH263, L".avi"},
     {KMTContainer::Mov, L".mov"},      {KMTContainer::Flv, L".flv"},
 };
-
-constexpr struct
-{
-    const wchar_t *name, *extension;
-} RealtimeExtensions[] = {
-    {KMT_PROFILENAME_LCAAC_REALTIME, L".mp4"},
-    {KMT_PROFILENAME_HEAAC_REALTIME, L".mp4"},
-    {KMT_PROFILENAME_HEAACV2_REALTIME, L".mp4"},
-    {KMT_PROFILENAME_LPCM_REALTIME, L".pcm"},
-    {KMT_PROFILENAME_MP3_REALTIME, L".mp3"},
-    {KMT_PROFILENAME_PCMWAVE_REALTIME, L".wav"},
-    {KMT_PROFILENAME_MPEG1_REALTIME, L".mpg"},
-    {KMT_PROFILENAME_MPEG2_REALTIME, L".mpg"},
-    {KMT_PROFILENAME_MPEG2_TTS_REALTIME, L".mpg"},
-    {KMT_PROFILENAME_AVCAAC_TTS_REALTIME, L".mpg"},
-    {KMT_PROFILENAME_VCD_REALTIME, L".mpg"},
-    {KMT_PROFILENAME_SVCD_REALTIME, L".mpg"},
-    {KMT_PROFILENAME_DVD_REALTIME, L".mpg"},
-    {KMT_PROFILENAME_MPEG4PS_MOBILE_REALTIME, L".mp4"},
-    {KMT_PROFILENAME_MPEG4PS_PORTABLE_REALTIME, L".mp4"},
-    {KMT_PROFILENAME_MPEG4PS_REALTIME, L".mp4"},
-    {KMT_PROFILENAME_WMA_REALTIME, L".wma"},
-    {KMT_PROFILENAME_WMV_REALTIME, L".wmv"},
-    {KMT_PROFILENAME_WMV_ADVANCED_REALTIME, L".wmv"},
-    {KMT_PROFILENAME_FLV_REALTIME, L".flv"},
-};
-
-std::wstring GetRealtimeExtension(const CProfileWrapper& profile)
-{
-    CComPtr<IKMTranscoderProfileRealTime> realtime;
-    CComBSTR name;
-    if (SUCCEEDED(profile.QueryOldProfile(IKMTranscoderProfileRealTime::iid, reinterpret_cast<void**>(&realtime))) &&
-        SUCCEEDED(realtime->GetProfileName(&name)))
-        for (const auto& row : RealtimeExtensions)
-            if (name.Text() == row.name)
-                return row.extension;
-    return {};
-}
 
 // Where the text from the last dot of the whole path begins.
 size_t LastDot(std::wstring_view path)
@@ -116,7 +79,7 @@ std::wstring GetExtensionForProfile(const CProfileWrapper& profile, MediaKind ki
 {
     const TargetFormat& format = profile.GetTargetFormat();
     if (!*format.profileType)
-        return GetRealtimeExtension(profile);
+        return profile.GetRealtimeFormat().extension;
     if (kind == MediaKind::Audio)
         return format.soundExtension ? format.soundExtension : format.extension;
     const auto row = std::ranges::find(KavoDigitalExtensions, profile.GetKdProfileType(), &ContainerExtension::type);

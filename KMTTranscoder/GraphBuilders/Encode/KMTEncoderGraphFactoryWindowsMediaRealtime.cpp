@@ -4,6 +4,7 @@
 #include "KMTTranscoder/GraphBuilders/Encode/RealtimeEncoding.h"
 #include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
 #include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
+#include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMCFPropertyAccessor.h"
 #include "Runtime/KMRuntimeLogger.h"
@@ -21,7 +22,7 @@ constexpr Limits videoBitrates{5050000, 100000, 10000000}, audioBitrates{216000,
 
 bool IsFilmProfile(IKMTranscoderProfile* pProfile)
 {
-    return HasRealtimeName(pProfile, {KMT_PROFILENAME_WMV_REALTIME, KMT_PROFILENAME_WMV_ADVANCED_REALTIME});
+    return CProfileWrapper(pProfile).GetRealtimeFormat().isWindowsMediaFilm;
 }
 
 HRESULT AdaptPictures(IKMRTTObjectInfo* pObjectInfo, IKMTranscoderProfileRealTime* pProfile)

@@ -1,7 +1,7 @@
 // The source part for live television, which a client's object delivers.
-#include "KMTTranscoder/GraphBuilders/Encode/RealtimeEncoding.h"
 #include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
 #include "KMTTranscoder/GraphBuilders/KMTBaseGraphBuilders.h"
+#include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
@@ -47,7 +47,8 @@ HRESULT AddTvSource(IGraphBuilder* pGraph, IKMTvStream* pStream, CComPtr<IBaseFi
     return pSettings->SetStream(pStream);
 }
 
-HRESULT AddDemultiplexer(IGraphBuilder* pGraph, IKMTranscoderProfile* pProfile, CComPtr<IBaseFilter>& pDemultiplexer)
+HRESULT AddDemultiplexer(IGraphBuilder* pGraph, const CProfileWrapper& profileWrapper,
+                         CComPtr<IBaseFilter>& pDemultiplexer)
 {
     CComPtr<IKMTvDemultiplexer> pSettings;
     CComPtr<IKMTvDemultiplexerWindowsMedia> pWindowsMedia;
@@ -55,7 +56,7 @@ HRESULT AddDemultiplexer(IGraphBuilder* pGraph, IKMTranscoderProfile* pProfile, 
                            &pDemultiplexer));
     KM_TRY(pDemultiplexer.QueryInterface(&pSettings));
     KM_TRY(pSettings->SelectStreams(KMTvFirstStream, KMTvFirstStream, 0));
-    if (!HasRealtimeName(pProfile, {KMT_PROFILENAME_WMV_REALTIME, KMT_PROFILENAME_WMV_ADVANCED_REALTIME}))
+    if (!profileWrapper.GetRealtimeFormat().isWindowsMediaFilm)
         return S_OK;
     KM_TRY(pDemultiplexer.QueryInterface(&pWindowsMedia));
     return pWindowsMedia->SetWindowsMediaMode(FALSE);
@@ -91,7 +92,7 @@ public:
         CComPtr<IPin> pVideoPin, pAudioPin;
         KM_TRY(CreateTvStream(pObjectInfo, &pStream));
         KM_TRY(AddTvSource(pGraph, pStream, pSource));
-        KM_TRY(AddDemultiplexer(pGraph, profileWrapper.GetOldProfile(), pDemultiplexer));
+        KM_TRY(AddDemultiplexer(pGraph, profileWrapper, pDemultiplexer));
         KM_TRY(ConnectFirstUnconnectedPinsByMajorTypeDirect(pGraph, pSource, GUID_NULL, pDemultiplexer, GUID_NULL));
         KM_TRY(FindFirstUnconnectedVideoPin(pDemultiplexer, PINDIR_OUTPUT, &pVideoPin));
         videoPinList.push_back(pVideoPin);

@@ -1,30 +1,16 @@
 // Puts the sound processor behind every decoded audio pin, set to the profile's format and mixing.
 #include "KMTTranscoder/GraphBuilders/KMTBaseGraphBuilders.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
+#include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
 #include <KavoFilters.h>
 
-#include <algorithm>
-
 using namespace DirectShowHelper;
 
 namespace
 {
-constexpr const wchar_t* mpegRealtimeNames[] = {
-    KMT_PROFILENAME_MPEG1_REALTIME,
-    KMT_PROFILENAME_VCD_REALTIME,
-    KMT_PROFILENAME_MPEG2_REALTIME,
-    KMT_PROFILENAME_MPEG2_TTS_REALTIME,
-    KMT_PROFILENAME_AVCAAC_TTS_REALTIME,
-    KMT_PROFILENAME_SVCD_REALTIME,
-    KMT_PROFILENAME_DVD_REALTIME,
-    KMT_PROFILENAME_MPEG4PS_REALTIME,
-    KMT_PROFILENAME_MPEG4PS_PORTABLE_REALTIME,
-    KMT_PROFILENAME_MPEG4PS_MOBILE_REALTIME,
-};
-
 // Does the client want AC-3 kept, and is the selected stream AC-3? Options that can't be read say no.
 bool KeepsAC3(IKMTranscoderOptions* pOptions)
 {
@@ -113,9 +99,8 @@ HRESULT CKMTTransformGraphFactorySoundProc::NeedsSoundProcessor(IKMTranscoderOpt
         CComBSTR bstrName;
         KM_TRY(profileWrapper.QueryOldProfile(IKMTranscoderProfileRealTime::iid, reinterpret_cast<void**>(&pRealtime)));
         KM_TRY(pRealtime->GetProfileName(&bstrName));
-        if (IsEqualString(bstrName, KMT_PROFILENAME_LPCM_REALTIME) ||
-            (std::ranges::any_of(mpegRealtimeNames, [&](auto name) { return IsEqualString(bstrName, name); }) &&
-             KeepsAC3(pOptions)))
+        const RealtimeFormat& format = FindRealtimeFormat(bstrName.Text());
+        if (format.convertsSoundItself || (format.canKeepAc3 && KeepsAC3(pOptions)))
             return S_OK;
     }
     needed = true;
