@@ -138,7 +138,9 @@ try
     CComPtr<IKMTranscoderOptionGenericProfile> option;
     if (SUCCEEDED(GetOptionById(m_pItemToTranscode.p, KMT_OPTION_GENERICPROFILE, &option)))
     {
-        KM_TRY(option->GetProfile(&m_profileWrapper.m_pGenericProfile));
+        CComPtr<IKMTranscoderProfileGeneric> profile;
+        KM_TRY(option->GetProfile(&profile));
+        m_profileWrapper = CProfileWrapper(nullptr, profile);
         KM_TRY(m_profileWrapper.GetProfileType(&m_bstrProfileType));
         m_nPassCount = m_profileWrapper.GetEncodingPass();
     }

@@ -157,9 +157,11 @@ HRESULT COptionEstimatedOutputSize::EstimateItem(IKMTranscoderItemConfigurator* 
     else
     {
         CComPtr<IKMTranscoderOptionGenericProfile> profileOption;
+        CComPtr<IKMTranscoderProfileGeneric> genericProfile;
         hr = GetOptionById(item, KMT_OPTION_GENERICPROFILE, &profileOption);
         if (SUCCEEDED(hr))
-            hr = profileOption->GetProfile(&profile.m_pGenericProfile);
+            hr = profileOption->GetProfile(&genericProfile);
+        profile = CProfileWrapper(nullptr, genericProfile);
     }
     if (FAILED(hr))
         return hr;

@@ -44,6 +44,19 @@ enum KDxAudioCodingTypes : LONG
     KDX_AC3_AUDIO = 1,
     KDX_LPCM_AUDIO = 2,
 };
+enum MpegVersion : LONG
+{
+    MpegVersion_1 = 1,
+    MpegVersion_2 = 2,
+};
+
+// The MP3 HD encoder has its own codes.
+enum Mp3HdBitrateMode : LONG
+{
+    Mp3HdBitrate_Constant = 0,
+    Mp3HdBitrate_Variable = 1,
+    Mp3HdBitrate_Average = 2,
+};
 
 namespace GraphBuilders
 {

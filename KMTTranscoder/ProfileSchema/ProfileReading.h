@@ -79,8 +79,8 @@ T ReadValue(const CProfileWrapper& profile, const wchar_t* name, LONG audioStrea
             HRESULT (Interfaces::*... getters)(T*))
 {
     T value = defaultValue;
-    const HRESULT hr = profile.m_pGenericProfile ? ReadProperty(profile, name, audioStream, &value)
-                                                 : ReadField(profile.m_pProfile, &value, getters...);
+    const HRESULT hr = profile.HasGenericProfile() ? ReadProperty(profile, name, audioStream, &value)
+                                                   : ReadField(profile.GetOldProfile().p, &value, getters...);
     return SUCCEEDED(hr) ? value : defaultValue;
 }
 // Null when there is neither.

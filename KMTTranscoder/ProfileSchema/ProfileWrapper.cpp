@@ -22,7 +22,8 @@ HRESULT ProfileReading::VariantCopyTo(const VARIANT& value, double* out)
 HRESULT ProfileReading::GetSection(const CProfileWrapper& profile, const wchar_t* name, LONG audioStream,
                                    IKMProfilePropertyContainer** ppSection)
 {
-    IKMTranscoderProfileGeneric* const pProfile = profile.m_pGenericProfile;
+    CComPtr<IKMTranscoderProfileGeneric> pProfile;
+    KM_TRY(profile.GetGenericProfile(&pProfile));
     const std::wstring_view property(name);
     if (property.starts_with(L"KMT.GeneralProperty."))
         return pProfile->GetGeneralProperties(ppSection);
@@ -45,7 +46,7 @@ HRESULT ProfileReading::ReadProperty(const CProfileWrapper& profile, const wchar
 HRESULT CProfileWrapper::QueryOldProfile(REFIID id, void** out) const
 {
     KM_OUT(out);
-    return m_pProfile ? m_pProfile->QueryInterface(id, out) : E_POINTER;
+    return m_pTypedProfile ? m_pTypedProfile->QueryInterface(id, out) : E_POINTER;
 }
 
 HRESULT CProfileWrapper::GetGenericProfile(IKMTranscoderProfileGeneric** ppProfile) const
@@ -58,8 +59,8 @@ HRESULT CProfileWrapper::GetProfileType(BSTR* pType) const
     KM_OUT(pType);
     if (m_pGenericProfile)
         m_pGenericProfile->GetType(pType);
-    else if (m_pProfile)
-        m_pProfile->GetType(pType);
+    else if (m_pTypedProfile)
+        m_pTypedProfile->GetType(pType);
     else
         return E_POINTER;
     return S_OK;
@@ -76,7 +77,7 @@ const RealtimeFormat& CProfileWrapper::GetRealtimeFormat() const
 {
     CComBSTR name;
     if (!m_pGenericProfile)
-        ReadField(m_pProfile.p, &name, &IKMTranscoderProfileRealTime::GetProfileName);
+        ReadField(m_pTypedProfile.p, &name, &IKMTranscoderProfileRealTime::GetProfileName);
     return FindRealtimeFormat(name.Text());
 }
 
@@ -86,7 +87,7 @@ HRESULT CProfileWrapper::GetXml(BSTR* pXml) const
     CComBSTR type;
     if (m_pGenericProfile)
         return m_pGenericProfile->SaveToXml(pXml);
-    return m_pProfile ? m_pProfile->GetXml(&type, pXml) : E_POINTER;
+    return m_pTypedProfile ? m_pTypedProfile->GetXml(&type, pXml) : E_POINTER;
 }
 
 bool CProfileWrapper::IsKdProfile() const
@@ -94,12 +95,12 @@ bool CProfileWrapper::IsKdProfile() const
     CComBSTR type;
     if (m_pGenericProfile)
         return SUCCEEDED(GetProfileType(&type)) && IsEqualString(type, KMT_PROFILETYPE_KAVODIGITAL_GENERIC);
-    return CComQIPtr<IKMTranscoderProfileKavoDigital>(m_pProfile).p != nullptr;
+    return CComQIPtr<IKMTranscoderProfileKavoDigital>(m_pTypedProfile).p != nullptr;
 }
 
 bool CProfileWrapper::IsRealtimeProfile() const
 {
-    return CComQIPtr<IKMTranscoderProfileRealTime>(m_pProfile).p != nullptr;
+    return CComQIPtr<IKMTranscoderProfileRealTime>(m_pTypedProfile).p != nullptr;
 }
 
 // The typed profile of WMA leaves the pictures to its encoder, which takes none.
@@ -112,8 +113,8 @@ bool CProfileWrapper::IsAudioOnlyProfile() const
 bool CProfileWrapper::GetTtsMode() const
 {
     VARIANT_BOOL mode = VARIANT_FALSE;
-    return m_pProfile &&
-           SUCCEEDED(ReadExtension(m_pProfile.p, KMT_PROFILEEXTENSION_TSMUXER,
+    return m_pTypedProfile &&
+           SUCCEEDED(ReadExtension(m_pTypedProfile.p, KMT_PROFILEEXTENSION_TSMUXER,
                                    &IKMTranscoderProfileExtensionTsMuxer::GetTTSMode, &mode)) &&
            mode == VARIANT_TRUE;
 }
@@ -128,16 +129,16 @@ HRESULT CProfileWrapper::GetSignalType(CComBSTR& signalType, KaDeinterlaceMethod
         deinterlaceMethod = Lookup<KaDeinterlaceMethod>(method);
         return S_OK;
     }
-    if (!m_pProfile)
+    if (!m_pTypedProfile)
         return S_OK;
 
     LONG progressive = 1;
     VARIANT_BOOL deinterlace = VARIANT_TRUE;
-    ReadField(m_pProfile.p, &progressive, &IKMTranscoderProfileMPEG::GetProgEncodingFlag);
-    ReadField(m_pProfile.p, &deinterlace, &IKMTranscoderProfileRealTime::GetVideoDeinterlace);
+    ReadField(m_pTypedProfile.p, &progressive, &IKMTranscoderProfileMPEG::GetProgEncodingFlag);
+    ReadField(m_pTypedProfile.p, &deinterlace, &IKMTranscoderProfileRealTime::GetVideoDeinterlace);
     signalType = progressive && deinterlace ? KMTSignalType::Progressive : KMTSignalType::PassThrough;
-    ReadExtension(m_pProfile.p, KMT_PROFILEEXTENSION_VIDEO, &IKMTranscoderProfileExtensionVideo::GetDeinterlaceMethod,
-                  &method);
+    ReadExtension(m_pTypedProfile.p, KMT_PROFILEEXTENSION_VIDEO,
+                  &IKMTranscoderProfileExtensionVideo::GetDeinterlaceMethod, &method);
     deinterlaceMethod = LookupOr(method, KaDeinterlace_Blend);
     return S_OK;
 }
@@ -154,9 +155,9 @@ LONG CProfileWrapper::GetEncodingPass() const
     if (!m_pGenericProfile)
     {
         CComBSTR mode;
-        if (ReadField(m_pProfile.p, &mode, &IKMTranscoderProfileWMA::GetBitrateMode) != S_FALSE)
+        if (ReadField(m_pTypedProfile.p, &mode, &IKMTranscoderProfileWMA::GetBitrateMode) != S_FALSE)
             return IsEqualString(mode, L"cbr") || IsEqualString(mode, L"qb") ? 1 : 2;
-        if (ReadField(m_pProfile.p, &mode, &IKMTranscoderProfileKavoDigital::GetRateControl) != S_FALSE)
+        if (ReadField(m_pTypedProfile.p, &mode, &IKMTranscoderProfileKavoDigital::GetRateControl) != S_FALSE)
             return IsEqualString(mode, L"2_pass") ? 2 : 1;
     }
     // Generic AAC profiles keep their passes under another name, with the sound: they always run one.
@@ -181,9 +182,9 @@ HRESULT CProfileWrapper::GetFourCC(BSTR* pFourCC) const
 {
     if (m_pGenericProfile)
         return ReadProperty(*this, KMTGeneralProperty::FourCC, 0, pFourCC);
-    if (!CComQIPtr<IKMTranscoderProfileKavoDigital>(m_pProfile))
+    if (!CComQIPtr<IKMTranscoderProfileKavoDigital>(m_pTypedProfile))
         return S_OK;
-    return ReadExtension(m_pProfile.p, KMT_PROFILEEXTENSION_KAVODIGITAL_FOURCC,
+    return ReadExtension(m_pTypedProfile.p, KMT_PROFILEEXTENSION_KAVODIGITAL_FOURCC,
                          &IKMTranscoderProfileExtensionKavoDigitalFourCC::GetFourCC, pFourCC);
 }
 
@@ -191,7 +192,7 @@ GUID CProfileWrapper::GetKdProfileType() const
 {
     GUID id = GUID_NULL;
     if (!m_pGenericProfile)
-        ReadField(m_pProfile.p, &id, &IKMTranscoderProfileKavoDigital::GetBaseProfile);
+        ReadField(m_pTypedProfile.p, &id, &IKMTranscoderProfileKavoDigital::GetBaseProfile);
     else if (FAILED(CLSIDFromString(ReadText(*this, KMTGeneralProperty::KDProfileType, 0), &id)))
         id = GUID_NULL;
     return id;

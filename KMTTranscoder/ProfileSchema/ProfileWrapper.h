@@ -27,20 +27,22 @@ struct AspFeatureSet
         MpegQuantization, PsychoVisualPicture, PsychoVisualMacroBlock;
 };
 
-// Copies share the profiles. When there is a generic profile, it alone answers. Audio getters take the number of the
-// audio stream; one that the profile doesn't have reads stream 0.
+// Copies share the profiles. When there is a generic profile, it alone answers; "old" is the typed one. Audio getters
+// take the number of the audio stream; one that the profile doesn't have reads stream 0.
 class CProfileWrapper
 {
 public:
     CProfileWrapper() = default;
-    explicit CProfileWrapper(IKMTranscoderProfile* pProfile) : m_pProfile(pProfile) {}
-    CProfileWrapper(IKMTranscoderProfile* pProfile, IKMTranscoderProfileGeneric* pGenericProfile)
-        : m_pProfile(pProfile), m_pGenericProfile(pGenericProfile)
+    explicit CProfileWrapper(IKMTranscoderProfile* pTypedProfile) : m_pTypedProfile(pTypedProfile) {}
+    CProfileWrapper(IKMTranscoderProfile* pTypedProfile, IKMTranscoderProfileGeneric* pGenericProfile)
+        : m_pTypedProfile(pTypedProfile), m_pGenericProfile(pGenericProfile)
     {
     }
 
-    CComPtr<IKMTranscoderProfile> GetOldProfile() const { return m_pProfile; }
+    CComPtr<IKMTranscoderProfile> GetOldProfile() const { return m_pTypedProfile; }
+    void SetOldProfile(IKMTranscoderProfile* pTypedProfile) { m_pTypedProfile = pTypedProfile; }
     HRESULT QueryOldProfile(REFIID id, void** out) const;
+    bool HasGenericProfile() const { return m_pGenericProfile.p != nullptr; }
     HRESULT GetGenericProfile(IKMTranscoderProfileGeneric** ppProfile) const; // null when there is none
     HRESULT GetProfileType(BSTR* pType) const;
     const TargetFormat& GetTargetFormat() const;     // an empty row for realtime profiles, and without a profile
@@ -74,7 +76,7 @@ public:
     KoEncBitrateMode GetAudioBitrateMode(LONG stream = 0) const;                 // variable when the profile has none
     HRESULT GetAudioBitrateMode(KoEncBitrateMode* pMode, LONG stream = 0) const; // unchanged when the profile has none
     GraphBuilders::WmEncodingBitrateMode GetWmAudioBitrateMode(LONG stream = 0) const;
-    LONG IsAudioBitrateVariable(LONG stream = 0) const; // 1 variable, 2 average, else 0
+    Mp3HdBitrateMode IsAudioBitrateVariable(LONG stream = 0) const;
     bool IsAudioPassThrough(LONG stream = 0) const;
     LONG GetUpMixing(LONG stream = 0) const;   // KaMixMode
     LONG GetDownMixing(LONG stream = 0) const; // KaMixMode
@@ -134,11 +136,12 @@ public:
     KDxAspectRatio GetKDxAspectRatio() const;
     KDxCodingComplexity GetKDxCodingComplexity() const;
     KDxAudioCodingTypes GetKDxAudioCodingType() const;
-    LONG IsVideoEncodingMpeg1() const; // the version: 1 or 2
+    MpegVersion IsVideoEncodingMpeg1() const;
     LONG GetFieldOrder() const;        // 1 progressive, 2 top field first, 3 bottom field first, 4 any
     LONG GetMpegFrameRateCode() const; // 1 to 8 as in the stream, 9 for other rates
 
-    CComPtr<IKMTranscoderProfile> m_pProfile;
+private:
+    CComPtr<IKMTranscoderProfile> m_pTypedProfile;
     CComPtr<IKMTranscoderProfileGeneric> m_pGenericProfile;
 };
 

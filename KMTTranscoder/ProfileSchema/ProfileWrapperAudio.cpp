@@ -25,8 +25,8 @@ template <class... Interfaces>
 LONG ReadFormat(const CProfileWrapper& profile, const wchar_t* name, LONG stream, LONG defaultValue,
                 HRESULT (AudioExtension::*extensionGetter)(LONG*), HRESULT (Interfaces::*... getters)(LONG*))
 {
-    if (!profile.m_pGenericProfile && profile.m_pProfile)
-        ReadExtension(profile.m_pProfile.p, KMT_PROFILEEXTENSION_AUDIO, extensionGetter, &defaultValue);
+    if (!profile.HasGenericProfile() && profile.GetOldProfile())
+        ReadExtension(profile.GetOldProfile().p, KMT_PROFILEEXTENSION_AUDIO, extensionGetter, &defaultValue);
     return ReadValue(profile, name, stream, defaultValue, getters...);
 }
 
@@ -62,7 +62,7 @@ HRESULT CProfileWrapper::GetAudioEncoding(BSTR* pEncoding, LONG stream) const
 {
     if (m_pGenericProfile)
         return ReadProperty(*this, Audio::Encoding, stream, pEncoding);
-    const HRESULT hr = ReadField(m_pProfile.p, pEncoding, &MP3::GetMp3Mode, &AAC::GetEncodingMode);
+    const HRESULT hr = ReadField(m_pTypedProfile.p, pEncoding, &MP3::GetMp3Mode, &AAC::GetEncodingMode);
     return hr == S_FALSE ? S_OK : hr;
 }
 
@@ -103,7 +103,7 @@ LONG CProfileWrapper::GetBitsPerSample(LONG stream) const
 
 double CProfileWrapper::GetAudioQuality(LONG stream) const
 {
-    const double defaultQuality = !m_pGenericProfile && m_pProfile ? 1.0 : 0.0;
+    const double defaultQuality = !m_pGenericProfile && m_pTypedProfile ? 1.0 : 0.0;
     return ReadValue(*this, Audio::Quality, stream, defaultQuality, &WindowsMedia::GetAudioQuality, &WMA::GetQuality,
                      &WMV::GetQuality, &AAC::GetQuality, &MP3::GetQuality, &Vorbis::GetQuality);
 }
@@ -135,9 +135,9 @@ HRESULT CProfileWrapper::GetAudioBitrateMode(KoEncBitrateMode* pMode, LONG strea
     CComBSTR text;
     if (m_pGenericProfile)
         KM_TRY(ReadProperty(*this, Audio::BitrateMode, stream, &text));
-    else if (m_pProfile)
+    else if (m_pTypedProfile)
     {
-        const HRESULT hr = ReadField(m_pProfile.p, &text, &AAC::GetBitrateMode, &Vorbis::GetBitrateMode);
+        const HRESULT hr = ReadField(m_pTypedProfile.p, &text, &AAC::GetBitrateMode, &Vorbis::GetBitrateMode);
         if (hr != S_OK)
             return FAILED(hr) ? hr : E_FAIL;
     }
@@ -152,10 +152,12 @@ GraphBuilders::WmEncodingBitrateMode CProfileWrapper::GetWmAudioBitrateMode(LONG
                     GraphBuilders::cbr);
 }
 
-LONG CProfileWrapper::IsAudioBitrateVariable(LONG stream) const
+Mp3HdBitrateMode CProfileWrapper::IsAudioBitrateVariable(LONG stream) const
 {
     const CComBSTR mode = ReadText(*this, Audio::BitrateMode, stream);
-    return IsEqualString(mode, KMTBitrateMode::Variable) ? 1 : IsEqualString(mode, KMTBitrateMode::Average) ? 2 : 0;
+    return IsEqualString(mode, KMTBitrateMode::Variable)  ? Mp3HdBitrate_Variable
+           : IsEqualString(mode, KMTBitrateMode::Average) ? Mp3HdBitrate_Average
+                                                          : Mp3HdBitrate_Constant;
 }
 
 bool CProfileWrapper::IsAudioPassThrough(LONG stream) const

@@ -66,7 +66,7 @@ HRESULT ReadFeatures(const CProfileWrapper& profile, const Feature<Set, Extensio
                      const wchar_t* extensionKey, Set* pSet)
 {
     HRESULT hr = S_OK;
-    if (profile.m_pGenericProfile)
+    if (profile.HasGenericProfile())
     {
         for (const auto& feature : features)
         {
@@ -80,7 +80,7 @@ HRESULT ReadFeatures(const CProfileWrapper& profile, const Feature<Set, Extensio
     if (!profile.IsKdProfile())
         return S_OK;
     CComPtr<Extension> extension;
-    KM_TRY(GetExtension(profile.m_pProfile.p, extensionKey, &extension));
+    KM_TRY(GetExtension(profile.GetOldProfile().p, extensionKey, &extension));
     Set read = *pSet;
     for (const auto& feature : features)
     {
@@ -99,7 +99,7 @@ HRESULT ReadFeatures(const CProfileWrapper& profile, const Feature<Set, Extensio
 HRESULT CProfileWrapper::GetKdVideoCodecName(BSTR* pCodec) const
 {
     if (!m_pGenericProfile)
-        return ReadKdField(m_pProfile, pCodec, &Kavo::GetVideoEncodingType);
+        return ReadKdField(m_pTypedProfile, pCodec, &Kavo::GetVideoEncodingType);
     CComBSTR encoding;
     std::wstring codec;
     KM_TRY(ReadProperty(*this, Video::Encoding, 0, &encoding));
@@ -110,7 +110,7 @@ HRESULT CProfileWrapper::GetKdVideoCodecName(BSTR* pCodec) const
 HRESULT CProfileWrapper::GetKdAudioCodecName(BSTR* pCodec, LONG stream) const
 {
     if (!m_pGenericProfile)
-        return ReadKdField(m_pProfile, pCodec, &Kavo::GetAudioCodingType);
+        return ReadKdField(m_pTypedProfile, pCodec, &Kavo::GetAudioCodingType);
     CComBSTR encoding;
     std::wstring codec, mode;
     KM_TRY(ReadProperty(*this, Audio::Encoding, stream, &encoding));
@@ -121,7 +121,7 @@ HRESULT CProfileWrapper::GetKdAudioCodecName(BSTR* pCodec, LONG stream) const
 HRESULT CProfileWrapper::GetKdAudioCodecMode(BSTR* pMode, LONG stream) const
 {
     if (!m_pGenericProfile)
-        return ReadKdField(m_pProfile, pMode, &Kavo::GetAudioEncodingMode);
+        return ReadKdField(m_pTypedProfile, pMode, &Kavo::GetAudioEncodingMode);
     CComBSTR encoding;
     std::wstring codec, mode;
     KM_TRY(ReadProperty(*this, Audio::Encoding, stream, &encoding));
@@ -152,10 +152,10 @@ KDxStreamTypes CProfileWrapper::GetKDxStreamType() const
     return LookupOr(ReadText(*this, Video::Encoding, 0, &MPEG::GetStreamType), KDX_TYPE_DVD);
 }
 
-LONG CProfileWrapper::IsVideoEncodingMpeg1() const
+MpegVersion CProfileWrapper::IsVideoEncodingMpeg1() const
 {
     const KDxStreamTypes type = GetKDxStreamType();
-    return type == KDX_TYPE_MPEG1 || type == KDX_TYPE_VCD ? 1 : 2;
+    return type == KDX_TYPE_MPEG1 || type == KDX_TYPE_VCD ? MpegVersion_1 : MpegVersion_2;
 }
 
 KDxStreamFormats CProfileWrapper::GetKDxStreamFormat() const
@@ -190,7 +190,7 @@ KDxCodingComplexity CProfileWrapper::GetKDxCodingComplexity() const
     else if (IsRealtimeProfile())
     {
         double quality = 0;
-        ReadField(m_pProfile.p, &quality, &RealTime::GetQuality);
+        ReadField(m_pTypedProfile.p, &quality, &RealTime::GetQuality);
         complexity += static_cast<LONG>(std::ranges::count_if(realtimeSteps, [&](double s) { return quality < s; }));
     }
     else
@@ -224,22 +224,22 @@ LONG CProfileWrapper::GetFieldOrder() const
     {
         VARIANT_BOOL deinterlace = VARIANT_FALSE;
         CComBSTR flag;
-        ReadField(m_pProfile.p, &deinterlace, &RealTime::GetVideoDeinterlace);
-        ReadExtension(m_pProfile.p, KMT_PROFILEEXTENSION_VIDEO, &IKMTranscoderProfileExtensionVideo::GetDeinterlaceFlag,
-                      &flag);
+        ReadField(m_pTypedProfile.p, &deinterlace, &RealTime::GetVideoDeinterlace);
+        ReadExtension(m_pTypedProfile.p, KMT_PROFILEEXTENSION_VIDEO,
+                      &IKMTranscoderProfileExtensionVideo::GetDeinterlaceFlag, &flag);
         return deinterlace || IsEqualString(flag, L"Always") ? Progressive : Any;
     }
     LONG progressive = 0, topFirst = 0;
-    if (ReadField(m_pProfile.p, &progressive, &MPEG::GetProgEncodingFlag) == S_FALSE)
+    if (ReadField(m_pTypedProfile.p, &progressive, &MPEG::GetProgEncodingFlag) == S_FALSE)
         return Any;
-    ReadField(m_pProfile.p, &topFirst, &MPEG::GetTopFirstFlag);
+    ReadField(m_pTypedProfile.p, &topFirst, &MPEG::GetTopFirstFlag);
     return progressive ? Progressive : topFirst ? TopFirst : BottomFirst;
 }
 
 LONG CProfileWrapper::GetMpegFrameRateCode() const
 {
     CComBSTR format;
-    if (!m_pGenericProfile && ReadField(m_pProfile.p, &format, &MPEG::GetVideoFormat) != S_FALSE)
+    if (!m_pGenericProfile && ReadField(m_pTypedProfile.p, &format, &MPEG::GetVideoFormat) != S_FALSE)
         return IsEqualString(format, L"KDX_FORMAT_NTSC") ? 4 : 3;
     const double rate = ReadValue(*this, Video::FrameRate, 0, 0.0, &RealTime::GetVideoFrameRate);
     static constexpr struct

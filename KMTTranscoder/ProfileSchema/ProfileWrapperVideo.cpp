@@ -38,10 +38,10 @@ HRESULT ReadNumbers(const CProfileWrapper& profile, std::initializer_list<Number
 // A text of a generic profile, or one of a typed profile's video extension.
 CComBSTR ReadMethod(const CProfileWrapper& profile, const wchar_t* name, HRESULT (VideoExtension::*getter)(BSTR*))
 {
-    if (profile.m_pGenericProfile || !profile.m_pProfile)
+    if (profile.HasGenericProfile() || !profile.GetOldProfile())
         return ReadText(profile, name, 0);
     CComBSTR text;
-    ReadExtension(profile.m_pProfile.p, KMT_PROFILEEXTENSION_VIDEO, getter, &text);
+    ReadExtension(profile.GetOldProfile().p, KMT_PROFILEEXTENSION_VIDEO, getter, &text);
     return text;
 }
 
@@ -49,7 +49,7 @@ CComBSTR ReadMethod(const CProfileWrapper& profile, const wchar_t* name, HRESULT
 bool ReadSwitch(const CProfileWrapper& profile, const wchar_t* name)
 {
     CComVariant value;
-    return profile.m_pGenericProfile && SUCCEEDED(ReadProperty(profile, name, 0, value)) &&
+    return profile.HasGenericProfile() && SUCCEEDED(ReadProperty(profile, name, 0, value)) &&
            value.boolVal == VARIANT_TRUE;
 }
 
@@ -113,7 +113,7 @@ void WriteProperty(const CProfileWrapper& profile, const wchar_t* name, LONG val
 bool IsGenericDiscProfile(const CProfileWrapper& profile)
 {
     CComBSTR type;
-    if (!profile.m_pGenericProfile || FAILED(profile.GetProfileType(&type)) ||
+    if (!profile.HasGenericProfile() || FAILED(profile.GetProfileType(&type)) ||
         !IsEqualString(type, KMT_PROFILETYPE_VIDEO_MPEG))
         return false;
     const KDxStreamTypes kind = profile.GetKDxStreamType();
@@ -140,7 +140,7 @@ HRESULT CProfileWrapper::GetFrameRate(double* pRate) const
 {
     if (m_pGenericProfile)
         return ReadProperty(*this, Video::FrameRate, 0, pRate);
-    const HRESULT hr = ReadField(m_pProfile.p, pRate, &Kavo::GetFrameRate, &RealTime::GetVideoFrameRate);
+    const HRESULT hr = ReadField(m_pTypedProfile.p, pRate, &Kavo::GetFrameRate, &RealTime::GetVideoFrameRate);
     return FAILED(hr) ? hr : S_OK;
 }
 
@@ -149,7 +149,7 @@ LONGLONG CProfileWrapper::GetAvgTimePerFrame() const
     double rate = ReadValue(*this, Video::FrameRate, 0, 0.0, &RealTime::GetVideoFrameRate, &WMV::GetFrameRate,
                             &WindowsMedia::GetFrameRate, &Kavo::GetFrameRate, &FLV::GetFrameRate);
     CComBSTR format;
-    if (!m_pGenericProfile && ReadField(m_pProfile.p, &format, &MPEG::GetVideoFormat) != S_FALSE)
+    if (!m_pGenericProfile && ReadField(m_pTypedProfile.p, &format, &MPEG::GetVideoFormat) != S_FALSE)
         rate = IsEqualString(format, L"KDX_FORMAT_NTSC") ? 29.97 : 25.0;
     const double duration = 10'000'000 / rate;
     return std::abs(duration) < 9e18 ? static_cast<LONGLONG>(duration) : 0;
@@ -162,11 +162,11 @@ HRESULT CProfileWrapper::GetAspectRatio(LONG* pX, LONG* pY) const
     *pX = *pY = 0;
     if (m_pGenericProfile)
         return ReadNumbers(*this, {{Video::AspectRatioX, pX}, {Video::AspectRatioY, pY}});
-    if (!m_pProfile)
+    if (!m_pTypedProfile)
         return E_FAIL;
 
     CComBSTR text;
-    if (const HRESULT hr = ReadField(m_pProfile.p, &text, &MPEG::GetAspectRatio); hr != S_FALSE)
+    if (const HRESULT hr = ReadField(m_pTypedProfile.p, &text, &MPEG::GetAspectRatio); hr != S_FALSE)
     {
         if (IsEqualString(text, L"KDX_ASPECT_RATIO_4_3"))
             *pX = 4, *pY = 3;
@@ -174,13 +174,13 @@ HRESULT CProfileWrapper::GetAspectRatio(LONG* pX, LONG* pY) const
             *pX = 16, *pY = 9;
         return hr;
     }
-    if (const CComQIPtr<Kavo> kavo(m_pProfile); kavo)
+    if (const CComQIPtr<Kavo> kavo(m_pTypedProfile); kavo)
     {
         KM_TRY(kavo->GetAspectRatioX(pX));
         return kavo->GetAspectRatioY(pY);
     }
     CComPtr<VideoExtension> extension;
-    KM_TRY(GetExtension(m_pProfile.p, KMT_PROFILEEXTENSION_VIDEO, &extension));
+    KM_TRY(GetExtension(m_pTypedProfile.p, KMT_PROFILEEXTENSION_VIDEO, &extension));
     KM_TRY(extension->GetAspectRatioFlag(&text));
     if (!IsEqualString(text, L"Force"))
         return S_OK;
@@ -191,7 +191,7 @@ HRESULT CProfileWrapper::GetAspectRatio(LONG* pX, LONG* pY) const
 KaFramerateConversionMethod CProfileWrapper::GetFramerateConversion() const
 {
     const CComBSTR method = ReadMethod(*this, Video::FramerateConversion, &VideoExtension::GetFramerateConvertorMethod);
-    if (!m_pGenericProfile && m_pProfile)
+    if (!m_pGenericProfile && m_pTypedProfile)
         return IsEqualString(method, L"Interpolate") ? KaFramerate_Interpolate : KaFramerate_Standard;
     return LookupOr(method, KaFramerate_None);
 }
@@ -212,10 +212,10 @@ HRESULT CProfileWrapper::GetColorCorrection(LONG* pContrast, LONG* pLuminance, L
     if (m_pGenericProfile)
         return ReadNumbers(
             *this, {{Video::Contrast, pContrast}, {Video::Luminance, pLuminance}, {Video::Saturation, pSaturation}});
-    if (!m_pProfile)
+    if (!m_pTypedProfile)
         return S_OK;
     CComPtr<IKMTranscoderProfileExtensionColorCorrection> extension;
-    KM_TRY(GetExtension(m_pProfile.p, KMT_PROFILEEXTENSION_COLORCORRECTION, &extension));
+    KM_TRY(GetExtension(m_pTypedProfile.p, KMT_PROFILEEXTENSION_COLORCORRECTION, &extension));
     KM_TRY(extension->GetContrast(pContrast));
     KM_TRY(extension->GetLuminance(pLuminance));
     return extension->GetSaturation(pSaturation);
@@ -225,9 +225,9 @@ HRESULT CProfileWrapper::GetDenoiseStrength(LONG* pStrength) const
 {
     if (m_pGenericProfile)
         return ReadProperty(*this, Video::DenoiseStrength, 0, pStrength);
-    return m_pProfile ? ReadExtension(m_pProfile.p, KMT_PROFILEEXTENSION_DENOISE,
-                                      &IKMTranscoderProfileExtensionDenoise::GetStrength, pStrength)
-                      : S_OK;
+    return m_pTypedProfile ? ReadExtension(m_pTypedProfile.p, KMT_PROFILEEXTENSION_DENOISE,
+                                           &IKMTranscoderProfileExtensionDenoise::GetStrength, pStrength)
+                           : S_OK;
 }
 
 LONG CProfileWrapper::GetAisrModel() const
@@ -277,7 +277,7 @@ LONG CProfileWrapper::GetVideoBitrateMode() const
 bool CProfileWrapper::IsVideoBitrateVariable() const
 {
     if (!m_pGenericProfile)
-        return IsTypedBitrateVariable(m_pProfile);
+        return IsTypedBitrateVariable(m_pTypedProfile);
     const CComBSTR mode = ReadText(*this, Video::BitrateMode, 0);
     return IsEqualString(mode, KMTBitrateMode::Variable) || IsEqualString(mode, KMTBitrateMode::Average);
 }
@@ -285,7 +285,7 @@ bool CProfileWrapper::IsVideoBitrateVariable() const
 bool CProfileWrapper::IsVideoBitrateConstant() const
 {
     return m_pGenericProfile ? !IsEqualString(ReadText(*this, Video::BitrateMode, 0), KMTBitrateMode::Variable)
-                             : !IsTypedBitrateVariable(m_pProfile);
+                             : !IsTypedBitrateVariable(m_pTypedProfile);
 }
 
 LONG CProfileWrapper::GetVideoBitrate() const
@@ -321,16 +321,16 @@ LONG CProfileWrapper::GetMaxConsecutiveBFrames() const
     if (m_pGenericProfile)
         return ReadValue<LONG>(*this, Video::MaxConsecutiveBFrames, 0, 0);
     LONG referenceDistance = IsRealtimeProfile() ? 3 : 1;
-    ReadField(m_pProfile.p, &referenceDistance, &MPEG::GetFrameDistance);
+    ReadField(m_pTypedProfile.p, &referenceDistance, &MPEG::GetFrameDistance);
     return static_cast<LONG>(LONGLONG(referenceDistance) - 1);
 }
 
 LONG CProfileWrapper::GetMaxReferenceFrames() const
 {
     LONG frames = 0;
-    if (m_pGenericProfile || !m_pProfile)
+    if (m_pGenericProfile || !m_pTypedProfile)
         return ReadValue<LONG>(*this, Video::MaxReferenceFrames, 0, 0);
-    ReadExtension(m_pProfile.p, KMT_PROFILEEXTENSION_KAVODIGITAL_AVC,
+    ReadExtension(m_pTypedProfile.p, KMT_PROFILEEXTENSION_KAVODIGITAL_AVC,
                   &IKMTranscoderProfileExtensionKavoDigitalAVC::GetMaxReferenceFrames, &frames);
     return frames;
 }
@@ -351,7 +351,7 @@ std::wstring CProfileWrapper::GetWmVideoEncoding() const
 {
     VARIANT_BOOL advanced = VARIANT_TRUE;
     if (!m_pGenericProfile)
-        ReadField(m_pProfile.p, &advanced, &WMV::GetUseAdvanceCodec);
+        ReadField(m_pTypedProfile.p, &advanced, &WMV::GetUseAdvanceCodec);
     const CComBSTR encoding = ReadText(*this, Video::Encoding, 0);
     if (encoding)
         return encoding.Text();
@@ -364,8 +364,8 @@ HRESULT CProfileWrapper::UseOwnCopy()
     if (!m_pGenericProfile)
     {
         CComPtr<IKMTranscoderProfile> pClone;
-        KM_TRY(m_pProfile ? m_pProfile->CloneProfile(&pClone) : S_OK);
-        m_pProfile = pClone;
+        KM_TRY(m_pTypedProfile ? m_pTypedProfile->CloneProfile(&pClone) : S_OK);
+        m_pTypedProfile = pClone;
         return S_OK;
     }
     CComBSTR xml;
@@ -408,9 +408,9 @@ LONG CProfileWrapper::SetWidth(LONG width)
 {
     if (m_pGenericProfile)
         WriteProperty(*this, Video::Width, width);
-    else if (m_pProfile &&
-             !WriteField(m_pProfile.p, width, &RealTime::SetResolutionX, &MPEG::SetTargetWidth, &WMV::SetResolutionX,
-                         &WindowsMedia::SetResolutionX, &Kavo::SetResolutionX, &FLV::SetResolutionX))
+    else if (m_pTypedProfile && !WriteField(m_pTypedProfile.p, width, &RealTime::SetResolutionX, &MPEG::SetTargetWidth,
+                                            &WMV::SetResolutionX, &WindowsMedia::SetResolutionX, &Kavo::SetResolutionX,
+                                            &FLV::SetResolutionX))
         return 0;
     return width;
 }
@@ -419,9 +419,9 @@ LONG CProfileWrapper::SetHeight(LONG height)
 {
     if (m_pGenericProfile)
         WriteProperty(*this, Video::Height, height);
-    else if (m_pProfile &&
-             !WriteField(m_pProfile.p, height, &RealTime::SetResolutionY, &MPEG::SetTargetHeight, &WMV::SetResolutionY,
-                         &WindowsMedia::SetResolutionY, &Kavo::SetResolutionY, &FLV::SetResolutionY))
+    else if (m_pTypedProfile && !WriteField(m_pTypedProfile.p, height, &RealTime::SetResolutionY,
+                                            &MPEG::SetTargetHeight, &WMV::SetResolutionY, &WindowsMedia::SetResolutionY,
+                                            &Kavo::SetResolutionY, &FLV::SetResolutionY))
         return 0;
     return height;
 }

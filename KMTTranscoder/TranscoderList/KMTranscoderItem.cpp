@@ -124,13 +124,13 @@ HRESULT CKMTranscoderItem::SetTranscoderAudioCDSource(IKMCdRipTrackInfo* pTrackI
 
 HRESULT CKMTranscoderItem::AdaptProfileToSource()
 {
-    if (!m_profileWrapper.m_pProfile)
+    const CComPtr<IKMTranscoderProfile> pProfile = m_profileWrapper.GetOldProfile();
+    if (!pProfile)
         return S_OK;
     CComPtr<IKMTranscoderProfile> pValid;
-    KM_TRY(Report(m_pGraphFactoryRegistry->CreateValidProfileFromProfile(m_pOptions, m_pObjectInfo,
-                                                                         m_profileWrapper.m_pProfile, &pValid),
+    KM_TRY(Report(m_pGraphFactoryRegistry->CreateValidProfileFromProfile(m_pOptions, m_pObjectInfo, pProfile, &pValid),
                   KMT_Error_NotValidProfile));
-    m_profileWrapper.m_pProfile = pValid;
+    m_profileWrapper.SetOldProfile(pValid);
     return S_OK;
 }
 
@@ -145,7 +145,7 @@ HRESULT CKMTranscoderItem::BuildSourcePart()
 // A typed profile leaves the choice to its encoder.
 HRESULT CKMTranscoderItem::SelectStreamPins()
 {
-    if (!m_profileWrapper.m_pGenericProfile)
+    if (!m_profileWrapper.HasGenericProfile())
         return S_OK;
     StreamLimits limits;
     KM_TRY(GetStreamLimits(m_profileWrapper, limits));

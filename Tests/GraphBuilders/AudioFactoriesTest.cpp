@@ -305,7 +305,7 @@ TEST_F(AudioFactories, CheckTypedProfilesOfTheirOwnType)
     CProfileWrapper job(typed);
     const CComPtr<IPin> pin = NewPin();
     const HRESULT hr = Build(*aac, KMT_PROFILETYPE_AUDIO_AAC, job, pin);
-    EXPECT_NE(job.m_pProfile, typed);
+    EXPECT_NE(job.GetOldProfile(), typed);
     EXPECT_EQ(Chain(pin).empty(), FAILED(hr));
 }
 

@@ -161,7 +161,7 @@ TEST_F(TypedEncoding, NormalizesTheSize)
     for (const auto& [type, elements, size] : cases)
     {
         const CProfileWrapper profile(ProfileWith(type, elements));
-        EXPECT_EQ(NormalizeTypedProfileResolution(profile.m_pProfile), S_OK);
+        EXPECT_EQ(NormalizeTypedProfileResolution(profile.GetOldProfile()), S_OK);
         EXPECT_EQ(std::pair(profile.GetWidth(), profile.GetHeight()), size) << elements;
     }
     EXPECT_EQ(NormalizeTypedProfileResolution(Create(KMT_PROFILETYPE_AUDIO_MP3)), E_INVALIDARG);

@@ -23,16 +23,18 @@ CProfileWrapper Typed(const wchar_t* type)
 }
 template <class T> CComQIPtr<T> As(const CProfileWrapper& profile)
 {
-    return CComQIPtr<T>(profile.m_pProfile);
+    return CComQIPtr<T>(profile.GetOldProfile());
 }
 template <class T> CComQIPtr<T> Extension(const CProfileWrapper& profile, const wchar_t* key)
 {
-    return CComQIPtr<T>(TypedProfiles::Extension<T>(profile.m_pProfile, key));
+    return CComQIPtr<T>(TypedProfiles::Extension<T>(profile.GetOldProfile(), key));
 }
 
 void Set(const CProfileWrapper& profile, const wchar_t* name, const wchar_t* value)
 {
-    EXPECT_EQ(SetProperty(profile.m_pGenericProfile, name, value), S_OK) << Utf8FromWide(name);
+    CComPtr<IKMTranscoderProfileGeneric> generic;
+    profile.GetGenericProfile(&generic);
+    EXPECT_EQ(SetProperty(generic, name, value), S_OK) << Utf8FromWide(name);
 }
 
 struct Estimate
@@ -159,7 +161,7 @@ TEST(ProfileWrapper, ReadsTheSoundOfTypedProfiles)
         const CProfileWrapper profile = Typed(expected.type);
         CComVariant extension;
         // Fields of its own win over the extension.
-        if (SUCCEEDED(profile.m_pProfile->GetExtension(CComBSTR(KMT_PROFILEEXTENSION_AUDIO), &extension)))
+        if (SUCCEEDED(profile.GetOldProfile()->GetExtension(CComBSTR(KMT_PROFILEEXTENSION_AUDIO), &extension)))
             CComQIPtr<IKMTranscoderProfileExtensionAudio>(extension.punkVal)->SetChannels(1);
         SCOPED_TRACE(&expected - cases);
         EXPECT_EQ(profile.GetAudioBitrate(), expected.bitrate);
@@ -335,8 +337,8 @@ TEST(ProfileWrapper, FitsTheSizeToAList)
 
 TEST(ProfileWrapper, AsksOnlyTheGenericOneOfTwoProfiles)
 {
-    CProfileWrapper both = Typed(KMT_PROFILETYPE_VIDEO_FLV);
-    both.m_pGenericProfile = Generic(KMT_PROFILETYPE_AUDIO_WAVE).m_pGenericProfile;
+    const CProfileWrapper both(TypedProfiles::Create(KMT_PROFILETYPE_VIDEO_FLV),
+                               MakeGenericProfile(KMT_PROFILETYPE_AUDIO_WAVE));
     EXPECT_EQ(both.GetAudioBitrate(), 0);
     EXPECT_EQ(both.GetVideoBitrate(), 0);
     EXPECT_EQ(both.GetAudioQuality(), 0.0);

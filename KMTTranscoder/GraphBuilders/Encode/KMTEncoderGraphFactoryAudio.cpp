@@ -94,15 +94,15 @@ HRESULT CKMTEncoderGraphFactoryAudio::Create(IKMTranscoderOptions* pOptions, IKM
         return E_INVALIDARG;
 
     const CComPtr<IPin> pAudioPin = audioPinList.front();
-    if (ClonesProfile() && profileWrapper.m_pProfile)
+    if (ClonesProfile() && profileWrapper.GetOldProfile())
     {
         // The job goes on with a copy that fits the item; the client's profile stays as it is.
         CComPtr<IKMTranscoderProfile> pProfileNew;
-        KM_TRY(call(profileWrapper.m_pProfile->CloneProfile(&pProfileNew),
+        KM_TRY(call(profileWrapper.GetOldProfile()->CloneProfile(&pProfileNew),
                     L"profileWrapper.GetOldProfile()->CloneProfile(&pProfileNew)"));
         const HRESULT hr = call(ValidateProfile(pOptions, pObjectInfo, wszProfileType, pProfileNew),
                                 L"ValidateProfile(pOptions, pObjectInfo, wszProfileType, pProfileNew)");
-        profileWrapper.m_pProfile = pProfileNew;
+        profileWrapper.SetOldProfile(pProfileNew);
         KM_TRY(hr);
     }
 

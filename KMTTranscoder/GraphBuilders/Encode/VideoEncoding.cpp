@@ -40,10 +40,11 @@ HRESULT GraphBuilders::TakeValidCopy(IKMTEncoderGraphFactory& factory, IKMTransc
                                      IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
                                      CProfileWrapper& profileWrapper)
 {
-    if (!profileWrapper.m_pProfile)
+    const CComPtr<IKMTranscoderProfile> pProfile = profileWrapper.GetOldProfile();
+    if (!pProfile)
         return S_OK;
     CComPtr<IKMTranscoderProfile> pCopy;
-    KM_TRY(profileWrapper.m_pProfile->CloneProfile(&pCopy));
-    profileWrapper.m_pProfile = pCopy;
+    KM_TRY(pProfile->CloneProfile(&pCopy));
+    profileWrapper.SetOldProfile(pCopy);
     return factory.ValidateProfile(pOptions, pObjectInfo, wszProfileType, pCopy);
 }

@@ -22,7 +22,7 @@ struct Aspect
 HRESULT FitSize(CProfileWrapper& profileWrapper, const PictureShape& source)
 {
     KM_TRY(profileWrapper.IsRealtimeProfile() ? S_OK : profileWrapper.UseOwnCopy());
-    if (profileWrapper.m_pGenericProfile)
+    if (profileWrapper.HasGenericProfile())
         return profileWrapper.FitResolutionToSource(source.width, source.height);
     profileWrapper.SetWidth(source.width);
     profileWrapper.SetHeight(source.height);
