@@ -1,6 +1,7 @@
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDisc.h"
 
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Runtime/KMRuntimeLogger.h"
 
@@ -150,7 +151,7 @@ HRESULT CKMItemProcessorDisc::BuildBehind(Pins& pins)
     KM_CHECK_CALL(m_pGraphFactoryRegistry->AppendTransformGraph(pOptions, pObjectInfo, m_profileWrapper,
                                                                 m_pGraphBuilder, pins.video, pins.audio));
     KM_CHECK_CALL(BuildEncoderPart(pOptions, pObjectInfo, pins.video, pins.audio, pins.subpicture));
-    if (IsProfileType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC))
+    if (m_profileWrapper.GetTargetFormat().hasLanguages)
     {
         SetStreamLanguages(pins.audio, pins.audioLanguages, Iso639LanguageTable::FindByAlpha2Code);
         SetStreamLanguages(pins.subpicture, pins.subpictureLanguages, Iso639LanguageTable::FindByAlpha2Code);

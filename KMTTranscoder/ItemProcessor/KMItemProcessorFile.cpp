@@ -3,6 +3,7 @@
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
 #include "KMTTranscoder/Options/ItemTree.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMFUri.h"
@@ -120,7 +121,7 @@ HRESULT CKMItemProcessorFile::OnCreateCustomGraph()
         return hr;
     }
     LogGraph();
-    if (IsProfileType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC))
+    if (m_profileWrapper.GetTargetFormat().hasLanguages)
     {
         SetStreamLanguages(audioPinList, audioLanguages, Iso639LanguageTable::FindByCode);
         SetStreamLanguages(subpicturePinList, subpictureLanguages, Iso639LanguageTable::FindByCode);

@@ -45,7 +45,7 @@ constexpr RealtimeFormat RealtimeFormats[] = {
     {.name = KMT_PROFILENAME_MPEG4PS_MOBILE_REALTIME, .extension = L".mp4", .canKeepAc3 = true},
     {.name = KMT_PROFILENAME_WMV_REALTIME, .extension = L".wmv", .isWindowsMediaFilm = true},
     {.name = KMT_PROFILENAME_WMV_ADVANCED_REALTIME, .extension = L".wmv", .isWindowsMediaFilm = true},
-    {.name = KMT_PROFILENAME_FLV_REALTIME, .extension = L".flv"},
+    {.name = KMT_PROFILENAME_FLV_REALTIME, .extension = L".flv", .hasSquarePixels = true},
 
     {.name = KMT_PROFILENAME_BMP_REALTIME, .mimeType = L"image/bmp"},
     {.name = KMT_PROFILENAME_PNG_REALTIME, .mimeType = L"image/png"},

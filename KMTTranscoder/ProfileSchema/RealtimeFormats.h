@@ -22,9 +22,10 @@ struct RealtimeFormat
     KaAudioEncFormat audioFormat = KaAudioEnc_LPCM;
     KDxStreamTypes streamType = KDX_TYPE_DVD;
     Size size = Usual;
-    bool readsSourceTwice = false; // as for target formats
+    bool readsSourceTwice = false; // as in target formats
     bool canKeepAc3 = false;       // where the client wants that
     bool convertsSoundItself = false;
+    bool hasSquarePixels = false;
     bool isWindowsMediaFilm = false;
 };
 

@@ -25,6 +25,8 @@ constexpr TargetFormat TargetFormats[] = {
         .hasTypedProfile = true,
         .source = TargetFormat::Any,
         .extension = L".mp4", // other containers have others
+        .convertsSoundItself = true,
+        .hasLanguages = true,
         .listClass = L"CKMTranscoderItemKavoDigital",
         .estimateSound = EstimateKavoDigitalSound,
         .estimatePictures = EstimateKavoDigitalPictures,
@@ -162,6 +164,7 @@ constexpr TargetFormat TargetFormats[] = {
         .hasTypedProfile = true,
         .source = TargetFormat::Pictures,
         .extension = L".flv",
+        .hasSquarePixels = true,
         .listClass = L"CKMTranscoderItemFLV",
     },
 };

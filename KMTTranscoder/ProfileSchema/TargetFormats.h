@@ -28,6 +28,9 @@ struct TargetFormat
 
     bool isWindowsMedia = false;
     bool readsSourceTwice = false;      // pictures and sound of a local file through source filters of their own
+    bool convertsSoundItself = false;   // the encoder
+    bool hasLanguages = false;          // of sound and subtitles
+    bool hasSquarePixels = false;       // players know no other
     bool needsStream = false;           // the sink reads what it wrote: a path isn't enough
     bool hasVbrHeader = false;          // the encoder knows it at the end, and it belongs in front
     bool tagsLengthOfRange = false;     // in jobs of a list

@@ -2,6 +2,7 @@
 #include "KMTTranscoder/GraphBuilders/KMTBaseGraphBuilders.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
@@ -91,7 +92,7 @@ HRESULT CKMTTransformGraphFactorySoundProc::NeedsSoundProcessor(IKMTranscoderOpt
     needed = false;
     CComBSTR bstrProfileType;
     KM_TRY(profileWrapper.GetProfileType(&bstrProfileType));
-    if (IsEqualString(bstrProfileType, KMT_PROFILETYPE_KAVODIGITAL_GENERIC) || profileWrapper.IsAudioPassThrough(0))
+    if (profileWrapper.GetTargetFormat().convertsSoundItself || profileWrapper.IsAudioPassThrough(0))
         return S_OK;
     if (IsEqualString(bstrProfileType, KMT_PROFILETYPE_REALTIME))
     {

@@ -1,9 +1,10 @@
 #include "KMTTranscoder/GraphBuilders/Transform/PictureTarget.h"
 
-#include "KMTTranscoder/GraphBuilders/Encode/RealtimeEncoding.h"
 #include "KMTTranscoder/Helper/PixelAspect.h"
 #include "KMTTranscoder/Options/FindOption.h"
 #include "KMTTranscoder/ProfileSchema/ProfileValidation.h"
+#include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
@@ -46,8 +47,7 @@ std::vector<Aspect> GetPossibleAspects(const CProfileWrapper& profileWrapper, co
 {
     constexpr Aspect normal{4, 3}, wide{16, 9};
     const Aspect squarePixels{target.width, target.height};
-    if (IsEqualString(wszProfileType, KMT_PROFILETYPE_VIDEO_FLV) ||
-        HasRealtimeName(profileWrapper.GetOldProfile(), {KMT_PROFILENAME_FLV_REALTIME}))
+    if (profileWrapper.GetTargetFormat().hasSquarePixels || profileWrapper.GetRealtimeFormat().hasSquarePixels)
         return {squarePixels};
     if (!IsEqualString(wszProfileType, KMT_PROFILETYPE_VIDEO_MPEG))
         return {};
