@@ -3,6 +3,7 @@
 #include "KMTTranscoder/ProfileSchema/BitrateEstimates.h"
 #include "KMTTranscoder/ProfileSchema/ProfileDefinitions.h"
 
+#include <KMTProfileValues.h>
 #include <KMTProfiles.h>
 
 #include <algorithm>
@@ -24,7 +25,7 @@ constexpr TargetFormat TargetFormats[] = {
         .getDefinition = ProfileKavoDigital,
         .hasTypedProfile = true,
         .source = TargetFormat::Any,
-        .extension = L".mp4", // other containers have others
+        .extension = L".mp4", // of sound; films have that of their container
         .convertsSoundItself = true,
         .hasLanguages = true,
         .listClass = L"CKMTranscoderItemKavoDigital",
@@ -170,6 +171,18 @@ constexpr TargetFormat TargetFormats[] = {
 };
 
 constexpr TargetFormat UnknownFormat;
+
+constexpr TargetContainer TargetContainers[] = {
+    {.type = KMTContainer::Mp4},
+    {.type = KMTContainer::Mov, .extension = L".mov"},
+    {.type = KMTContainer::Mkv, .extension = L".mkv", .takesAllSubpictures = true},
+    {.type = KMTContainer::MkvAvc, .extension = L".mkv", .takesAllSubpictures = true},
+    {.type = KMTContainer::MkvHevc, .extension = L".mkv", .takesAllSubpictures = true},
+    {.type = KMTContainer::MkvMpeg4, .extension = L".mkv", .takesAllSubpictures = true},
+    {.type = KMTContainer::Avi, .extension = L".avi"},
+    {.type = KMTContainer::AviH263, .extension = L".avi"},
+    {.type = KMTContainer::Flv, .extension = L".flv"},
+};
 } // namespace
 
 std::span<const TargetFormat> GetTargetFormats()
@@ -198,4 +211,10 @@ const TargetFormat& FindTargetFormat(std::wstring_view profileType)
 {
     const auto format = std::ranges::find(TargetFormats, profileType, &TargetFormat::profileType);
     return format == std::end(TargetFormats) ? UnknownFormat : *format;
+}
+
+const TargetContainer& FindTargetContainer(REFGUID type)
+{
+    const auto container = std::ranges::find(TargetContainers, type, &TargetContainer::type);
+    return container == std::end(TargetContainers) ? TargetContainers[0] : *container;
 }

@@ -31,8 +31,8 @@ struct TargetFormat
     bool convertsSoundItself = false;   // the encoder
     bool hasLanguages = false;          // of sound and subtitles
     bool hasSquarePixels = false;       // players know no other
-    bool needsStream = false;           // the sink reads what it wrote: a path isn't enough
-    bool hasVbrHeader = false;          // the encoder knows it at the end, and it belongs in front
+    bool needsStream = false;           // the sink goes back to its header: a path isn't enough
+    bool hasVbrHeader = false;          // a list asks the encoder for it at the end, to put it in front
     bool tagsLengthOfRange = false;     // in jobs of a list
     bool needsLengthAtStart = false;    // likewise
     const wchar_t* listClass = nullptr; // what the log calls a list's job; null: lists don't write it
@@ -52,3 +52,13 @@ std::vector<const TargetFormat*> GetTargetFormatsFor(bool hasPictures, bool hasS
                                                      std::initializer_list<const wchar_t*> first);
 // An empty row for an unknown type.
 const TargetFormat& FindTargetFormat(std::wstring_view profileType);
+
+// The containers of the MP4/AVC/HEVC encoder.
+struct TargetContainer
+{
+    GUID type{};
+    const wchar_t* extension = L".mp4";
+    bool takesAllSubpictures = false;
+};
+// That of MP4 for an unknown one.
+const TargetContainer& FindTargetContainer(REFGUID type);

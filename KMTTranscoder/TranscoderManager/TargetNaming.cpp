@@ -11,17 +11,6 @@
 
 namespace
 {
-// Containers of the KavoDigital encoder; any other is MP4.
-constexpr struct ContainerExtension
-{
-    GUID type;
-    const wchar_t* extension;
-} KavoDigitalExtensions[] = {
-    {KMTContainer::MkvMpeg4, L".mkv"}, {KMTContainer::MkvHevc, L".mkv"}, {KMTContainer::MkvAvc, L".mkv"},
-    {KMTContainer::Mkv, L".mkv"},      {KMTContainer::Avi, L".avi"},     {KMTContainer::AviH263, L".avi"},
-    {KMTContainer::Mov, L".mov"},      {KMTContainer::Flv, L".flv"},
-};
-
 // Where the text from the last dot of the whole path begins.
 size_t LastDot(std::wstring_view path)
 {
@@ -82,8 +71,7 @@ std::wstring GetExtensionForProfile(const CProfileWrapper& profile, MediaKind ki
         return profile.GetRealtimeFormat().extension;
     if (kind == MediaKind::Audio)
         return format.soundExtension ? format.soundExtension : format.extension;
-    const auto row = std::ranges::find(KavoDigitalExtensions, profile.GetKdProfileType(), &ContainerExtension::type);
-    return row == std::end(KavoDigitalExtensions) ? format.extension : row->extension;
+    return profile.IsKdProfile() ? FindTargetContainer(profile.GetKdProfileType()).extension : format.extension;
 }
 
 std::wstring GetFileTitle(const wchar_t* path)

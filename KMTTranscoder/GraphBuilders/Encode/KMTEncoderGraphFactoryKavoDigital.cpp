@@ -8,6 +8,7 @@
 #include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
 #include "KMTTranscoder/Helper/PixelAspect.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMCFPropertyAccessor.h"
 #include "Runtime/KMRuntimeLogger.h"
@@ -24,13 +25,6 @@ using namespace DirectShowHelper;
 namespace
 {
 constexpr GUID DefaultProfileId = KMTContainer::Mp4;
-// These take every kind of subpictures.
-constexpr GUID SubpictureProfileIds[] = {
-    KMTContainer::MkvMpeg4,
-    KMTContainer::MkvHevc,
-    KMTContainer::MkvAvc,
-    KMTContainer::Mkv,
-};
 constexpr char KD_PLUGIN_GROUP[] = "video.plugingraph.0";
 constexpr LONG NeutralDenoiseStrength = 50;
 
@@ -77,10 +71,7 @@ private:
     static HRESULT CollectChapters(IKMTranscoderOptions* pOptions, std::vector<Chapter>& chapters);
     static HRESULT LoadKavoDigitalPlugins(const CProfileWrapper& profileWrapper, IKDProfile* pKDProfile);
     static bool GetSourceDisplayAspectRatio(IKMRTTObjectInfo* pObjectInfo, LONG* x, LONG* y, bool* pbDiffers);
-    static bool IsSubpictureProfile(REFGUID id)
-    {
-        return std::ranges::find(SubpictureProfileIds, id) != std::end(SubpictureProfileIds);
-    }
+    static bool IsSubpictureProfile(REFGUID id) { return FindTargetContainer(id).takesAllSubpictures; }
 };
 
 HRESULT CKMTEncoderGraphFactoryKavoDigital::ValidateProfile(IKMTranscoderOptions* pOptions,
