@@ -47,8 +47,7 @@ HRESULT MakeVirtualFolder(LPCWSTR wszUri, CComPtr<IKMDSDirectory>& pDirectory)
     CComPtr<IKMDSVirtualDirectoryFactory> pVDFactory;
     CComPtr<IKMDSVirtualDirectory> pVirtualDirectory;
     CComPtr<IKMDSVirtualDirectoryItem> pVirtualDirectoryItem;
-    KM_TRY(CheckCall(pVDFactory.CoCreateInstance(CLSID_KMDSVirtualDirectoryFactory),
-                     L"pVDFactory.CoCreateInstance(__uuidof(KMDSVirtualDirectoryFactory))"));
+    KM_CHECK_CALL(pVDFactory.CoCreateInstance(CLSID_KMDSVirtualDirectoryFactory));
     KM_CHECK_CALL(pVDFactory->CreateVirtualDirectory(&pVirtualDirectory));
     KM_CHECK_CALL(pVDFactory->CreateVirtualDirectoryItemFromUri(CComBSTR(wszUri), &pVirtualDirectoryItem));
     KM_CHECK_CALL(pVirtualDirectory->AppendChildWithId(pVirtualDirectoryItem, CComBSTR(wszUri), CComBSTR(wszUri)));
@@ -64,8 +63,7 @@ HRESULT CDirEntryWrapper::CreateFromURI(LPCWSTR wszUri, CDirEntryWrapper** ppObj
     return hr = [&]() -> HRESULT {
         KM_OUT(ppObj);
         CComPtr<IKMDSUriAccessFactory> pUriAccessFactory;
-        KM_TRY(CheckCall(pUriAccessFactory.CoCreateInstance(CLSID_KMDSUriAccessFactory),
-                         L"pUriAccessFactory.CoCreateInstance(__uuidof(KMDSUriAccessFactory))"));
+        KM_CHECK_CALL(pUriAccessFactory.CoCreateInstance(CLSID_KMDSUriAccessFactory));
         CComPtr<IKMDSDirectory> pDirectory;
         CComBSTR bstrEntryId;
         GetParentInfo(pUriAccessFactory, wszUri, pDirectory, bstrEntryId);
@@ -169,8 +167,7 @@ HRESULT CDirEntryWrapper::ReadOriginalUri(std::wstring& uri)
     CComPtr<IKMCFPropertyHolder> pProperties;
     KM_TRY(CheckCall(GetAccessor(KMDS_ACCESSOR_GET_OBJECT_META_DATA, &pGetObjectMetaData),
                      L"GetAccessor(KMDS_ACCESSOR_GETOBJECTMETADATA,&pGetObjectMetaData)"));
-    KM_TRY(CheckCall(pRequestList.CoCreateInstance(CLSID_KMCFStringList),
-                     L"pRequestList.CoCreateInstance(__uuidof(KMCFStringList))"));
+    KM_CHECK_CALL(pRequestList.CoCreateInstance(CLSID_KMCFStringList));
     KM_CHECK_CALL(pRequestList->Add(CComBSTR(mdOriginalUri)));
     KM_CHECK_CALL(pRequestList->GetConstAccessor(&pConstRequestList));
     KM_TRY(CheckCall(

@@ -44,8 +44,7 @@ HRESULT CDSSrcBuilderWrapper::InitSourceBuilder(KavoDecoderFlags lKavoVideoDecod
         return E_POINTER;
     CComPtr<IKaDSSrcGraphBuilder> pSourceBuilder;
     CComPtr<IKaConfigurationCallbacks> pCallbacks;
-    KM_TRY(CheckCall(pSourceBuilder.CoCreateInstance(CLSID_KaDSSrcGraphBuilder),
-                     L"pSourceBuilder.CoCreateInstance(__uuidof(KaDSSrcGraphBuilder))"));
+    KM_CHECK_CALL(pSourceBuilder.CoCreateInstance(CLSID_KaDSSrcGraphBuilder));
     KM_CHECK_CALL(pSourceBuilder->SetFiltergraph(m_pGraph));
     KM_CHECK_CALL(CDSSrchBuilderCallbacks::CreateDSSrchBuilderCallbacks(m_pCallback, lKavoVideoDecoderFlags,
                                                                         lKavoAudioDecoderFlags, &pCallbacks));
@@ -101,8 +100,7 @@ HRESULT CDSSrcBuilderWrapper::PinListToEnumPins(const PinList& pins, IEnumPins**
 {
     KM_OUT(ppEnumPins);
     CComPtr<IChangeableEnumPins> pChangeableEnumPins;
-    KM_TRY(CheckCall(pChangeableEnumPins.CoCreateInstance(CLSID_ChangeableEnumPins),
-                     L"pChangeableEnumPins.CoCreateInstance(__uuidof(ChangeableEnumPins))"));
+    KM_CHECK_CALL(pChangeableEnumPins.CoCreateInstance(CLSID_ChangeableEnumPins));
     for (const auto& pPin : pins)
         KM_TRY(CheckCall(pChangeableEnumPins->Add(pPin), L"pChangeableEnumPins->Add((*it).m_T)"));
     KM_CHECK_CALL(pChangeableEnumPins.QueryInterface(ppEnumPins));

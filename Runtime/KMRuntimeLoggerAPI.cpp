@@ -270,11 +270,25 @@ catch (...)
 {
 }
 
+// The log writes the class id of an own class as __uuidof(Class).
+static std::wstring LoggedCall(const wchar_t* text)
+{
+    constexpr std::wstring_view classId = L".CoCreateInstance(CLSID_", logged = L".CoCreateInstance(__uuidof(";
+    std::wstring call(text);
+    if (const size_t at = call.find(classId); at != std::wstring::npos)
+    {
+        call.replace(at, classId.size(), logged);
+        call.insert(std::min(call.find_first_of(L",)", at + logged.size()), call.size()), L")");
+    }
+    return call;
+}
+
 void LogFailedCall(HRESULT hr, const wchar_t* kind, const wchar_t* text, const Location& location) noexcept
 {
     if (IsLoggerAvailable())
         LogSite(Severity::Error, location, [&] {
-            return FormatString(L"ERROR: hr=0x%08X (\"%s\"), from %s %s", hr, HResultToString(hr), kind, text);
+            return FormatString(L"ERROR: hr=0x%08X (\"%s\"), from %s %s", hr, HResultToString(hr), kind,
+                                LoggedCall(text));
         });
 }
 

@@ -24,15 +24,33 @@ constexpr FolderCategory folderCategories[] = {
     {"KMTTranscoder/TransportStreamConverter/", L"TransportStreamConverter"},
 };
 
-// The rows name a class or a namespace, so they hold wherever its code moves.
-struct OwnerNames
+// The rows name a namespace, a class or a method, so they hold wherever its code moves. The first that fits counts.
+struct LoggedName
 {
-    std::wstring_view owner;
+    std::wstring_view code;
     const wchar_t* file;
-    std::wstring_view name = owner; // in the log
+    std::wstring_view name = code;
 };
-constexpr OwnerNames ownerNames[] = {
+constexpr wchar_t windowsMedia[] = L"Helper\\KMTWindowsMediaTools", processorBD[] = L"ItemProcessor\\KMItemProcessorBD",
+                  processorDvd[] = L"ItemProcessor\\KMItemProcessorDvd",
+                  dvdAnalysis[] = L"TranscoderManager\\KMTranscoderDvdAnalysis",
+                  dvdToDvd[] = L"TranscoderManager\\KMTranscoderDvdToDvd", list[] = L"TranscoderList\\KMTranscoderList";
+constexpr LoggedName loggedNames[] = {
+    {L"KMTWindowsMedia", windowsMedia},
     {L"CKMTEncoderGraphFactoryMp3Hd", L"GraphBuilders\\Encode\\KMTEncoderGraphFactoryMp3Hd"},
+    {L"CKMTEncoderGraphFactoryMpegRealtime", L"GraphBuilders\\Encode\\KMTEncoderGraphFactoryMpeg"},
+    {L"CKMItemProcessorBD::CreateSourceFilter", processorBD, L"CKMItemProcessorBD::OnCreateCustomGraph"},
+    {L"CKMItemProcessorBD", processorBD},
+    {L"CKMItemProcessorDvd::CreateSourceFilter", processorDvd, L"CKMItemProcessorDvd::OnCreateCustomGraph"},
+    {L"CKMItemProcessorDvd", processorDvd},
+    {L"CKMTranscoderDvdAnalysis", dvdAnalysis},
+    {L"CTranscoderJobDvdAnalysis::Start", dvdAnalysis, L"CTranscoderJobDvdAnalysis::OnTranscode"},
+    {L"CTranscoderJobDvdAnalysis::Finish", dvdAnalysis, L"CTranscoderJobDvdAnalysis::OnTranscode"},
+    {L"CTranscoderJobDvdAnalysis", dvdAnalysis},
+    {L"CKMTranscoderDvdToDvd", dvdToDvd},
+    {L"CTranscoderJobDvdToDvd", dvdToDvd},
+    {L"CListSources", list, L"CKMTranscoderList"},
+    {L"CListWorker", list, L"CKMTranscoderList"},
 };
 
 // The folder that the sources stand in: what precedes this file's own place in it.
@@ -96,12 +114,13 @@ std::wstring ClassName(const std::type_info& type)
 }
 
 // Null for what the log knows as the tree does.
-const OwnerNames* FindOwner(const std::wstring& function)
+const LoggedName* FindLoggedName(std::wstring_view function)
 {
-    const auto found = std::ranges::find_if(ownerNames, [&](const OwnerNames& row) {
-        return function.starts_with(row.owner) && function.compare(row.owner.size(), 2, L"::") == 0;
+    const auto found = std::ranges::find_if(loggedNames, [&](const LoggedName& row) {
+        const std::wstring_view rest = function.substr(std::min(row.code.size(), function.size()));
+        return function.starts_with(row.code) && (rest.empty() || rest.starts_with(L"::"));
     });
-    return found == std::end(ownerNames) ? nullptr : found;
+    return found == std::end(loggedNames) ? nullptr : found;
 }
 } // namespace
 
@@ -117,8 +136,8 @@ const wchar_t* Location::GetCategory() const
 
 std::wstring Location::GetFile() const
 {
-    if (const OwnerNames* const owner = FindOwner(GetFunctionInTree()))
-        return owner->file;
+    if (const LoggedName* const logged = FindLoggedName(GetFunctionInTree()))
+        return logged->file;
     std::string name(PathInSources(m_place.file_name()));
     name.erase(0, name.find('/') + 1);
     if (name.starts_with("Helper/")) // the log knows the engine's helpers without their topics' folders
@@ -131,8 +150,8 @@ std::wstring Location::GetFile() const
 std::wstring Location::GetFunction() const
 {
     std::wstring name = GetFunctionInTree();
-    if (const OwnerNames* const owner = FindOwner(name))
-        name.replace(0, owner->owner.size(), owner->name);
+    if (const LoggedName* const logged = FindLoggedName(name))
+        name.replace(0, logged->code.size(), logged->name);
     return name;
 }
 

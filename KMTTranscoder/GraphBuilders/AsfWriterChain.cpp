@@ -61,13 +61,6 @@ HRESULT VisitFormats(IWMCodecInfo3* pWMCodecInfo, REFGUID kind, WmEncodingBitrat
     return S_OK;
 }
 
-template <class... Values>
-void Log(KMRuntimeLogger::Severity severity, const Location& location, const wchar_t* text, const Values&... values)
-{
-    if (KMRuntimeLogger::IsLoggerAvailable())
-        KMRuntimeLogger::LogSite(severity, location, [&] { return KMRuntimeLogger::FormatString(text, values...); });
-}
-
 // ----------------------------------------------------------------------------------------------------------- streams
 void SetLiveComplexity(IWMCodecInfo3* pWMCodecInfo, DWORD codec, IWMStreamConfig* pStream)
 {
@@ -95,13 +88,13 @@ HRESULT AddVideoStream(IWMCodecInfo3* pWMCodecInfo, IWMProfile* pWMProfile, cons
             {
                 pStream = format.pStream;
                 codec = format.codec;
-                Log(KMRuntimeLogger::Severity::Info, location, L"Using Video Codec %s", format.codecName);
+                KM_LOG_AT(location, Info, L"Using Video Codec %s", format.codecName);
             }
             return false;
         }));
     if (!pStream)
     {
-        Log(KMRuntimeLogger::Severity::Error, location, L"Windows Media Video codec was not found");
+        KM_LOG_AT(location, Error, L"Windows Media Video codec was not found");
         return E_FAIL;
     }
     const WORD number = settings.hasAudio ? 2 : 1;
@@ -145,8 +138,8 @@ HRESULT AddAudioStream(IWMCodecInfo3* pWMCodecInfo, IWMProfile* pWMProfile, cons
                             {
                                 nearest = *distance;
                                 pStream = format.pStream;
-                                Log(KMRuntimeLogger::Severity::Info, location,
-                                    L"Available Audio Codec: %s,    Format: %s", format.codecName, format.description);
+                                KM_LOG_AT(location, Info, L"Available Audio Codec: %s,    Format: %s", format.codecName,
+                                          format.description);
                             }
                             return nearest == 0;
                         }));

@@ -5,8 +5,6 @@
 
 #include <KavoFilters.h>
 
-using namespace DirectShowHelper;
-
 namespace
 {
 void SetFont(IKaSubtitleFilter* pSettings, IKMTranscoderOptionSubtitle* pOption)
@@ -49,24 +47,17 @@ HRESULT GraphBuilders::ConfigureSubtitleFilter(IBaseFilter* pFilter, IKMTranscod
 HRESULT GraphBuilders::AppendSubtitleFilter(IKMTranscoderOptions* pOptions, IGraphBuilder* pGraph, CComPtr<IPin>& pVPin,
                                             const KMRuntimeLogger::Location& location)
 {
-    using KMRuntimeLogger::CheckCall;
     CComPtr<IKMTranscoderOptionSubtitle> pOption;
-    CComPtr<IBaseFilter> pFilter;
+    CComPtr<IBaseFilter> pSubtitleFilter;
     KM_TRY(GetEnabledSubtitleOption(pOptions, &pOption));
-    if (!pOption || SUCCEEDED(FindFilterByCLSID(pGraph, CLSID_KaSubtitle, &pFilter)))
+    if (!pOption || SUCCEEDED(DirectShowHelper::FindFilterByCLSID(pGraph, CLSID_KaSubtitle, &pSubtitleFilter)))
         return S_OK;
-    KM_TRY(
-        CheckCall(AddFilterByCLSID(pGraph, CLSID_KaSubtitle, L"Kavo Subtitle", &pFilter),
-                  L"DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaSubtitle, L\"Kavo Subtitle\", &pSubtitleFilter)",
-                  location));
-    KM_TRY(CheckCall(
-        ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pVPin, pFilter, MEDIATYPE_NULL),
-        L"DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pVPin, pSubtitleFilter, MEDIATYPE_NULL)",
-        location));
-    KM_TRY(CheckCall(
-        FindFirstUnconnectedPinByMajorType(pFilter, PINDIR_OUTPUT, MEDIATYPE_NULL, &pVPin),
-        L"DirectShowHelper::FindFirstUnconnectedPinByMajorType(pSubtitleFilter, PINDIR_OUTPUT, MEDIATYPE_NULL, &pVPin)",
-        location));
-    ConfigureSubtitleFilter(pFilter, pOption);
+    KM_CHECK_CALL_AT(location,
+                     DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaSubtitle, L"Kavo Subtitle", &pSubtitleFilter));
+    KM_CHECK_CALL_AT(location, DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(
+                                   pGraph, pVPin, pSubtitleFilter, MEDIATYPE_NULL));
+    KM_CHECK_CALL_AT(location, DirectShowHelper::FindFirstUnconnectedPinByMajorType(pSubtitleFilter, PINDIR_OUTPUT,
+                                                                                    MEDIATYPE_NULL, &pVPin));
+    ConfigureSubtitleFilter(pSubtitleFilter, pOption);
     return S_OK;
 }

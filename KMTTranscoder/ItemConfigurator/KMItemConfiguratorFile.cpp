@@ -26,9 +26,7 @@ HRESULT CKMItemConfiguratorSourceFile::ReadSource(BSTR bstrUri, StreamCountInfo&
         return E_POINTER;
     m_strSourceUri = bstrUri;
     MetadataList metaData;
-    KM_TRY(KMRuntimeLogger::CheckCall(MetadataHelper::ExtractMetadataFromFile(bstrUri, metaData, streams, true),
-                                      L"MetadataHelper::ExtractMetadataFromFile(bstrUri, metaData, streams, true)",
-                                      location));
+    KM_CHECK_CALL_AT(location, MetadataHelper::ExtractMetadataFromFile(bstrUri, metaData, streams, true));
     if (!streams.videoStreamCount && !streams.audioStreamCount)
         return E_FAIL;
     m_MetaData.SetMetaData(metaData);

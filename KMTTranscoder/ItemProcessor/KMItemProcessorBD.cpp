@@ -1,7 +1,6 @@
 // What is special about a Blu-ray: it is told title and angle, and its pins are known by the ids of their streams.
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorBd.h"
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDisc.h"
-#include "Runtime/KMRuntimeLogger.h"
 
 #include <KavoFilters.h>
 
@@ -66,10 +65,11 @@ protected:
             pins.audioLanguages.push_back({languages[GetPinPid(pPin)]});
         return S_OK;
     }
-    HRESULT GetDataFlowControl(IDataFlowControl** ppControl) override
+    HRESULT GetDataFlowControl(IDataFlowControl** ppControl, const KMRuntimeLogger::Location& caller) override
     {
         return KMRuntimeLogger::CheckCall(DirectShowHelper::QueryGraphInterface(m_pGraphBuilder, ppControl),
-                                          L"DirectShowHelper::QueryGraphInterface(m_pGraphBuilder, &pDataFlowControl)");
+                                          L"DirectShowHelper::QueryGraphInterface(m_pGraphBuilder, &pDataFlowControl)",
+                                          caller);
     }
 
 private:

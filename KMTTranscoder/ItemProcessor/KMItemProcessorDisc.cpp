@@ -3,12 +3,13 @@
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
-#include "Runtime/KMRuntimeLogger.h"
 
 #include <KavoFilters.h>
 
 #include <algorithm>
 #include <mutex>
+
+using KMRuntimeLogger::Location;
 
 namespace
 {
@@ -31,6 +32,7 @@ CKMItemProcessorDisc::CKMItemProcessorDisc(IVideoDisc* pDisc, CKMItemConfigurato
 
 HRESULT CKMItemProcessorDisc::OnCreateCustomGraph()
 {
+    const Location location = Location::current().Of(typeid(*this));
     if (!m_pDisc)
         return E_POINTER;
     CollectUsedStreams(*m_pItem);
@@ -39,8 +41,8 @@ HRESULT CKMItemProcessorDisc::OnCreateCustomGraph()
         return E_FAIL;
     m_nVideoStreamCount = static_cast<ULONG>(m_videoItems.size());
     m_nAudioStreamCount = static_cast<ULONG>(m_audioItems.size());
-    KM_LOG(Info, L"Selected stream count: v=%d, a=%d, s=%d", m_nVideoStreamCount, m_nAudioStreamCount,
-           static_cast<ULONG>(m_subtitleItems.size()));
+    KM_LOG_AT(location, Info, L"Selected stream count: v=%d, a=%d, s=%d", m_nVideoStreamCount, m_nAudioStreamCount,
+              static_cast<ULONG>(m_subtitleItems.size()));
     {
         const std::lock_guard lock(g_marksLock);
         KM_TRY(SelectStreamsOnDisc());
@@ -52,7 +54,7 @@ HRESULT CKMItemProcessorDisc::OnCreateCustomGraph()
         return E_FAIL;
     if (m_videoItems.empty() && !pins.video.empty())
         KM_TRY(DirectShowHelper::AddNullAudioRenderer(m_pGraphBuilder, std::exchange(pins.video, {}).front()));
-    return BuildBehind(pins);
+    return BuildBehind(pins, location);
 }
 
 // A title has its own streams, or those of its chapters when it is split.
@@ -139,7 +141,7 @@ CKMItemProcessorDisc::Pins CKMItemProcessorDisc::GetSourcePins() const
     return pins;
 }
 
-HRESULT CKMItemProcessorDisc::BuildBehind(Pins& pins)
+HRESULT CKMItemProcessorDisc::BuildBehind(Pins& pins, const Location& location)
 {
     CComPtr<IKMTranscoderOptions> pOptions;
     CComPtr<IKMRTTObjectInfo> pObjectInfo;
@@ -148,9 +150,9 @@ HRESULT CKMItemProcessorDisc::BuildBehind(Pins& pins)
                                                           : L"CONTAINER.UNKNOWN{VIDEO.UNKNOWN,AUDIO.UNKNOWN}";
     KM_TRY(m_pItemToTranscode->GetItemOptions(&pOptions));
     KM_TRY(CreateObjectInfoFromSource(nullptr, nullptr, nullptr, mediaType, m_lSourceFlags, &pObjectInfo));
-    KM_CHECK_CALL(m_pGraphFactoryRegistry->AppendTransformGraph(pOptions, pObjectInfo, m_profileWrapper,
-                                                                m_pGraphBuilder, pins.video, pins.audio));
-    KM_CHECK_CALL(BuildEncoderPart(pOptions, pObjectInfo, pins.video, pins.audio, pins.subpicture));
+    KM_CHECK_CALL_AT(location, m_pGraphFactoryRegistry->AppendTransformGraph(pOptions, pObjectInfo, m_profileWrapper,
+                                                                             m_pGraphBuilder, pins.video, pins.audio));
+    KM_CHECK_CALL_AT(location, BuildEncoderPart(pOptions, pObjectInfo, pins.video, pins.audio, pins.subpicture));
     if (m_profileWrapper.GetTargetFormat().hasLanguages)
     {
         SetStreamLanguages(pins.audio, pins.audioLanguages, Iso639LanguageTable::FindByAlpha2Code);
@@ -168,26 +170,29 @@ HRESULT CKMItemProcessorDisc::GetOrder(CKMItemConfiguratorDisc* pItem, LONG* pOr
 
 HRESULT CKMItemProcessorDisc::DeleteGraph()
 {
+    const Location location = Location::current().Of(typeid(*this));
     m_pSourceFilter = nullptr;
     const HRESULT hr = CKMItemProcessorDirectShow::DeleteGraph();
     if (FAILED(hr))
-        KM_LOG(Error, L"DeleteGraph failed with 0x%08X", hr);
+        KM_LOG_AT(location, Error, L"DeleteGraph failed with 0x%08X", hr);
     const std::lock_guard lock(g_marksLock);
     if (const HRESULT hrDisc = DeleteSourceFilter(); FAILED(hrDisc))
-        KM_LOG(Error, L"DeleteSourceFilter failed with 0x%08X", hrDisc);
+        KM_LOG_AT(location, Error, L"DeleteSourceFilter failed with 0x%08X", hrDisc);
     return hr;
 }
 
 HRESULT CKMItemProcessorDisc::OnPauseProcessing()
 {
+    const Location location = Location::current().Of(typeid(*this));
     CComPtr<IDataFlowControl> pDataFlowControl;
-    KM_TRY(m_pSourceFilter ? GetDataFlowControl(&pDataFlowControl) : E_POINTER);
-    return KM_CALL(pDataFlowControl->PauseDataFlow());
+    KM_TRY(m_pSourceFilter ? GetDataFlowControl(&pDataFlowControl, location) : E_POINTER);
+    return KM_CALL_AT(location, pDataFlowControl->PauseDataFlow());
 }
 
 HRESULT CKMItemProcessorDisc::OnResumeProcessing()
 {
+    const Location location = Location::current().Of(typeid(*this));
     CComPtr<IDataFlowControl> pDataFlowControl;
-    KM_TRY(m_pSourceFilter ? GetDataFlowControl(&pDataFlowControl) : E_POINTER);
-    return KM_CALL(pDataFlowControl->ResumeDataFlow());
+    KM_TRY(m_pSourceFilter ? GetDataFlowControl(&pDataFlowControl, location) : E_POINTER);
+    return KM_CALL_AT(location, pDataFlowControl->ResumeDataFlow());
 }

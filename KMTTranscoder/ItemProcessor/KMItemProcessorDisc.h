@@ -4,6 +4,7 @@
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorDisc.h"
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDirectShow.h"
 #include "KMTTranscoder/ItemProcessor/TargetStreams.h"
+#include "Runtime/KMRuntimeLogger.h"
 
 class CKMItemProcessorDisc : public CKMItemProcessorDirectShow
 {
@@ -29,7 +30,8 @@ protected:
     virtual HRESULT DeleteSourceFilter() = 0;
     // Puts the filter's pins into the order that the nodes ask for, and names their languages.
     virtual HRESULT ArrangePins(Pins& pins) = 0;
-    virtual HRESULT GetDataFlowControl(IDataFlowControl** ppControl) = 0;
+    // Logs as the caller.
+    virtual HRESULT GetDataFlowControl(IDataFlowControl** ppControl, const KMRuntimeLogger::Location& caller) = 0;
 
     static HRESULT GetOrder(CKMItemConfiguratorDisc* pItem, LONG* pOrder);
 
@@ -44,7 +46,7 @@ private:
     HRESULT GetSelection(IVideoDiscItem* pItem, IVideoDiscItemSelection** ppSelection) const;
     HRESULT SelectStreamsOnDisc();
     Pins GetSourcePins() const;
-    HRESULT BuildBehind(Pins& pins);
+    HRESULT BuildBehind(Pins& pins, const KMRuntimeLogger::Location& location);
 
     const IID m_selectionId;
     const LONG m_lSourceFlags;

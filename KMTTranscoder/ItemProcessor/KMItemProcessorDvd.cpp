@@ -1,7 +1,6 @@
 // What is special about a DVD: it cuts the range itself, and its pins stand in the tree's order, named by their
 // languages.
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDisc.h"
-#include "Runtime/KMRuntimeLogger.h"
 
 #include <KavoFilters.h>
 
@@ -49,10 +48,10 @@ protected:
         KM_TRY(GetPinLanguages(pins.audio, pins.audioLanguages));
         return GetPinLanguages(pins.subpicture, pins.subpictureLanguages);
     }
-    HRESULT GetDataFlowControl(IDataFlowControl** ppControl) override
+    HRESULT GetDataFlowControl(IDataFlowControl** ppControl, const KMRuntimeLogger::Location& caller) override
     {
         return KMRuntimeLogger::CheckCall(m_pSourceFilter.QueryInterface(ppControl),
-                                          L"m_pDvdSourceFilter.QueryInterface(&pDataFlowControl)");
+                                          L"m_pDvdSourceFilter.QueryInterface(&pDataFlowControl)", caller);
     }
 
 private:

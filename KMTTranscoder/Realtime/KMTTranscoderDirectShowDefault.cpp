@@ -23,9 +23,7 @@ public:
 
     HRESULT FinalConstruct()
     {
-        return KMRuntimeLogger::CheckCall(
-            m_pSessionFactory.CoCreateInstance(CLSID_KMRTTTranscoderDirectShowDefaultSessionFactory),
-            L"m_pSessionFactory.CoCreateInstance(__uuidof(KMRTTTranscoderDirectShowDefaultSessionFactory))");
+        return KM_CALL(m_pSessionFactory.CoCreateInstance(CLSID_KMRTTTranscoderDirectShowDefaultSessionFactory));
     }
 
     HRESULT CanStartTranscoderRealtime(LONGLONG llStart, double dblSpeed, VARIANT_BOOL* pCan) override

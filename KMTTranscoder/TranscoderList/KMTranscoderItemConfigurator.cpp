@@ -22,8 +22,7 @@ HRESULT CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(BSTR wsz
     KM_CHECK_RETVAL(ppObj);
     KM_CHECK_CONDITION(!::IsEmptyString(wszSourceFileUri), E_INVALIDARG);
     CComPtr<IKMDSUriAccessFactory> pUriAccessFactory;
-    KM_TRY(KMRuntimeLogger::CheckCall(pUriAccessFactory.CoCreateInstance(CLSID_KMDSUriAccessFactory),
-                                      L"pUriAccessFactory.CoCreateInstance(__uuidof(KMDSUriAccessFactory))"));
+    KM_CHECK_CALL(pUriAccessFactory.CoCreateInstance(CLSID_KMDSUriAccessFactory));
     return KMRuntimeLogger::CheckCall(CreateRoot(ppObj, wszSourceFileUri), L"pObj->Initialize(wszSourceFileUri)");
 }
 

@@ -9,6 +9,8 @@
 
 #include <mutex>
 
+using KMRuntimeLogger::Location;
+
 namespace
 {
 // The lock guards path, disc and tree; it is held while the tree is built.
@@ -58,12 +60,13 @@ public:
 
 protected:
     // Calls HRESULT open(Disc**). The earlier disc and its tree are gone, whatever comes of it.
-    template <class Disc, class Opener> HRESULT Open(BSTR bstrPath, Opener&& open)
+    template <class Disc, class Opener>
+    HRESULT Open(BSTR bstrPath, Opener&& open, const Location& location = Location::current())
     try
     {
         if (!bstrPath)
             return E_POINTER;
-        KM_LOG(Info, L"Source path: %s", bstrPath);
+        KM_LOG_AT(location, Info, L"Source path: %s", bstrPath);
         CComPtr<Disc> pDisc;
         const HRESULT hr = open(&pDisc);
         OpenedDisc opened{bstrPath, SUCCEEDED(hr) ? pDisc.p : nullptr};
@@ -93,8 +96,7 @@ public:
     {
         return Open<IKMVideoBD>(bstrPath, [&](IKMVideoBD** ppDisc) {
             CComPtr<IKMVideoBDFactory> pVideoBdFactory;
-            KM_TRY(KMRuntimeLogger::CheckCall(pVideoBdFactory.CoCreateInstance(CLSID_KMVideoBDFactory),
-                                              L"pVideoBdFactory.CoCreateInstance(__uuidof(KMVideoBDFactory))"));
+            KM_CHECK_CALL(pVideoBdFactory.CoCreateInstance(CLSID_KMVideoBDFactory));
             return KMRuntimeLogger::CheckCall(
                 pVideoBdFactory->OpenBDByUri(bstrPath, pImportProgress, VARIANT_TRUE, ppDisc),
                 L"pVideoBdFactory->OpenBDByUri(bstrPath, pImportProgress, VARIANT_TRUE, &m_pVideoBd)");
@@ -121,8 +123,7 @@ public:
     {
         return Open<IKMVideoDvd>(bstrPath, [&](IKMVideoDvd** ppDisc) {
             CComPtr<IKMVideoDvdFactory> pVideoDvdFactory;
-            KM_TRY(KMRuntimeLogger::CheckCall(pVideoDvdFactory.CoCreateInstance(CLSID_KMVideoDvdFactory),
-                                              L"pVideoDvdFactory.CoCreateInstance(__uuidof(KMVideoDvdFactory))"));
+            KM_CHECK_CALL(pVideoDvdFactory.CoCreateInstance(CLSID_KMVideoDvdFactory));
             return KMRuntimeLogger::CheckCall(pVideoDvdFactory->OpenDvdByUri(bstrPath, ppDisc),
                                               L"pVideoDvdFactory->OpenDvdByUri(bstrPath, &m_pVideoDvd)");
         });

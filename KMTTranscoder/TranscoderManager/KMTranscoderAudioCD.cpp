@@ -118,8 +118,7 @@ HRESULT CKMTranscoderAudioCD::OnSetSourcePath(BSTR bstrPath)
         return E_POINTER;
     CComPtr<IKMCdRipDiscAccessFactory> pDiscAccessFactory;
     CComPtr<IKMCdRipDiscAccess> pCdRipDiscAccess;
-    HRESULT hr = CheckCall(pDiscAccessFactory.CoCreateInstance(CLSID_KMCdRipDiscAccessFactory),
-                           L"pDiscAccessFactory.CoCreateInstance(__uuidof(KMCdRipDiscAccessFactory))");
+    HRESULT hr = KM_CALL(pDiscAccessFactory.CoCreateInstance(CLSID_KMCdRipDiscAccessFactory));
     if (FAILED(hr))
         m_pRootProgress->SetErrorCode(KMT_Error_ComponentMissing);
     else

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 
+using KMRuntimeLogger::Location;
+
 namespace
 {
 // A node that becomes a job.
@@ -77,11 +79,11 @@ struct DiscKind
     void (*findItems)(CKMItemConfiguratorDisc& root, ChosenItems& items);
     const wchar_t* nameKey; // names the file of a job without a name
     DiscProcessorMaker* makeProcessor;
-    const wchar_t* createGraphText;
+    const wchar_t *jobClass, *createGraphText; // in the log
 };
-constexpr DiscKind BluRay{FindBluRayItems, KMT_BDITEM_METADATA_NAME, MakeItemProcessorBD,
+constexpr DiscKind BluRay{FindBluRayItems, KMT_BDITEM_METADATA_NAME, MakeItemProcessorBD, L"CTranscoderJobBD",
                           L"m_pItemProcessorBd->CreateGraph()"};
-constexpr DiscKind Dvd{FindDvdItems, KMT_DVDITEM_METADATA_NAME, MakeItemProcessorDvd,
+constexpr DiscKind Dvd{FindDvdItems, KMT_DVDITEM_METADATA_NAME, MakeItemProcessorDvd, L"CTranscoderJobDvd",
                        L"m_pItemProcessorDvd->CreateGraph()"};
 
 class CTranscoderJobDisc : public CTranscoderGraphJob
@@ -100,7 +102,8 @@ public:
         const auto makeProcessor = [this](const wchar_t* path) {
             return m_kind.makeProcessor(m_pDisc, m_pItem, path, m_pProgress);
         };
-        return BeginTranscode(bSkipThisJob, makeProcessor, m_kind.createGraphText);
+        return BeginTranscode(bSkipThisJob, makeProcessor, m_kind.createGraphText,
+                              Location::current().Of(m_kind.jobClass));
     }
 
 private:
@@ -140,7 +143,7 @@ protected:
             KM_TRY(pProgress->SetName(CComBSTR(item.name)));
             this->m_jobs.push_back(std::make_unique<CTranscoderJobDisc>(Kind, disc.pDisc, item.pItem, pProgress, target,
                                                                         pExistingTargets));
-            KM_LOG(Info, L"Job: %s, file: %s", item.name, target);
+            KM_LOG_AT(Location::current().Of(typeid(*this)), Info, L"Job: %s, file: %s", item.name, target);
         }
         return S_OK;
     }
@@ -158,8 +161,12 @@ private:
     CComPtr<COptionActionOnError> m_pActionOnError;
     CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
 };
-using CKMTranscoderBD = CKMTranscoderDisc<CKMTranscoderBDSource, BluRay>;
-using CKMTranscoderDvd = CKMTranscoderDisc<CKMTranscoderDvdSource, Dvd>;
+class CKMTranscoderBD : public CKMTranscoderDisc<CKMTranscoderBDSource, BluRay>
+{
+};
+class CKMTranscoderDvd : public CKMTranscoderDisc<CKMTranscoderDvdSource, Dvd>
+{
+};
 } // namespace
 
 HRESULT CreateTranscoderBD(IKMTranscoder** ppTranscoder)

@@ -133,14 +133,14 @@ private:
         const CComPtr<IKMVideoDvd> pVideoDvd = GetVideoDvd();
         return pVideoDvd ? pVideoDvd.QueryInterface(ppConfig) : E_POINTER;
     }
-    HRESULT RegisterItemChangeCallback()
+    HRESULT RegisterItemChangeCallback(const KMRuntimeLogger::Location& caller = KMRuntimeLogger::Location::current())
     {
         CComPtr<CComObject<CKMVideoDvdProgressCallback>> pCallbackObj;
         CComPtr<IKMVideoDvdConfig> pVideoDvdConfig;
         KM_TRY(CComUtils::CreateComObject<CKMVideoDvdProgressCallback>(&pCallbackObj));
         KM_TRY(pCallbackObj->Initialize(nullptr, m_pOptionCallbackRegistry));
-        KM_TRY(CheckCall(GetConfig(&pVideoDvdConfig), L"m_pVideoDvd.QueryInterface(&pVideoDvdConfig)"));
-        return KM_CALL(pVideoDvdConfig->put_ItemChangeCallback(pCallbackObj));
+        KM_TRY(CheckCall(GetConfig(&pVideoDvdConfig), L"m_pVideoDvd.QueryInterface(&pVideoDvdConfig)", caller));
+        return KM_CALL_AT(caller, pVideoDvdConfig->put_ItemChangeCallback(pCallbackObj));
     }
     HRESULT OnGenericProfileChanged(IKMTranscoderProfileGeneric* pProfile)
     {

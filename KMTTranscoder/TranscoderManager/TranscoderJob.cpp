@@ -4,7 +4,7 @@
 
 HRESULT CTranscoderGraphJob::BeginTranscode(bool* bSkipThisJob,
                                             const std::function<ProcessorPtr(const wchar_t* path)>& makeProcessor,
-                                            const wchar_t* createGraphText, const std::source_location& caller)
+                                            const wchar_t* createGraphText, const KMRuntimeLogger::Location& caller)
 {
     const HRESULT hr = Guarded([&] {
         if (m_pExistingTargets)

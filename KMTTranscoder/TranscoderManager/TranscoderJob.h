@@ -4,10 +4,10 @@
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDirectShow.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "KMTTranscoder/TranscoderManager/TargetFile.h"
+#include "Runtime/KMRuntimeLogger.h"
 
 #include <functional>
 #include <memory>
-#include <source_location>
 
 // The transcoder calls the steps in this order, all on its job thread. A failed beginning leaves out the transcode
 // step, never the last one; a job that asks to be skipped gets no further step.
@@ -46,7 +46,7 @@ protected:
     // builds its graph in the log.
     HRESULT BeginTranscode(bool* bSkipThisJob, const std::function<ProcessorPtr(const wchar_t* path)>& makeProcessor,
                            const wchar_t* createGraphText,
-                           const std::source_location& caller = std::source_location::current());
+                           const KMRuntimeLogger::Location& caller = KMRuntimeLogger::Location::current());
     // For what the processor has found out.
     virtual void OnGraphDeleted(CKMItemProcessorDirectShow& processor) {}
 

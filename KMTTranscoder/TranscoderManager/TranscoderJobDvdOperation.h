@@ -34,9 +34,11 @@ protected:
     const CComPtr<IKMVideoDvd> m_pVideoDvd;
 
 private:
-    HRESULT StartWithCallback();
-    void Poll(IKMTranscoderController& controller);
-    void WaitWhilePaused(IKMTranscoderController& controller);
+    using Location = KMRuntimeLogger::Location;
+    // The log knows the whole operation as one method.
+    HRESULT StartWithCallback(const Location& location);
+    void Poll(IKMTranscoderController& controller, const Location& location);
+    void WaitWhilePaused(IKMTranscoderController& controller, const Location& location);
 
     const CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
 };

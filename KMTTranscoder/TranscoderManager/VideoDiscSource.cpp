@@ -3,6 +3,7 @@
 #include "KMTTranscoder/ObjectMap.h"
 
 using KMRuntimeLogger::CheckCall;
+using KMRuntimeLogger::Location;
 
 HRESULT CKMTranscoderDiscSource::FinalConstruct()
 {
@@ -11,13 +12,15 @@ HRESULT CKMTranscoderDiscSource::FinalConstruct()
 }
 
 HRESULT CKMTranscoderDiscSource::TakeDisc(IUnknown* pWrapper, REFIID privateId, const wchar_t* queryText,
-                                          const wchar_t* getText)
+                                          const wchar_t* getText, const Location& caller)
 {
+    const Location location = caller.Of(typeid(*this));
     CComPtr<IVideoDisc> pDisc;
     m_pDiscWrapper = nullptr;
-    HRESULT hr = CheckCall(pWrapper->QueryInterface(privateId, reinterpret_cast<void**>(&m_pDiscWrapper)), queryText);
+    HRESULT hr =
+        CheckCall(pWrapper->QueryInterface(privateId, reinterpret_cast<void**>(&m_pDiscWrapper)), queryText, location);
     if (SUCCEEDED(hr))
-        hr = CheckCall(m_pDiscWrapper->GetVideoDisc(&pDisc), getText);
+        hr = CheckCall(m_pDiscWrapper->GetVideoDisc(&pDisc), getText, location);
     if (FAILED(hr))
         m_pRootProgress->SetErrorCode(KMT_Error_NotValidSource);
     return hr;
@@ -54,12 +57,13 @@ HRESULT CKMTranscoderBDSource::OnSetSourcePath(BSTR bstrPath)
 {
     if (!bstrPath)
         return E_POINTER;
+    const Location location = Location::current().Of(typeid(*this));
     CComPtr<IKMTVideoBD> pVideoBDWrapper;
     KM_TRY(CheckCall(CreateKMTVideoBD(nullptr, IKMTVideoBD::iid, reinterpret_cast<void**>(&pVideoBDWrapper)),
-                     L"CComUtils::CreateComObject(&pVideoBDWrapper)"));
-    KM_TRY(
-        CheckCall(pVideoBDWrapper->OpenVideoBD(bstrPath, nullptr), L"pVideoBDWrapper->OpenVideoBD(bstrPath, NULL )"));
-    return KM_CALL(put_VideoBD(pVideoBDWrapper));
+                     L"CComUtils::CreateComObject(&pVideoBDWrapper)", location));
+    KM_TRY(CheckCall(pVideoBDWrapper->OpenVideoBD(bstrPath, nullptr), L"pVideoBDWrapper->OpenVideoBD(bstrPath, NULL )",
+                     location));
+    return KM_CALL_AT(location, put_VideoBD(pVideoBDWrapper));
 }
 
 // ------------------------------------------------------------------------------------------------------------- DVD
@@ -88,11 +92,11 @@ HRESULT CKMTranscoderDvdSource::OnSetSourcePath(BSTR bstrPath)
 {
     if (!bstrPath)
         return E_POINTER;
+    const Location location = Location::current().Of(typeid(*this));
     CComPtr<IKMTVideoDvd> pVideoDvdWrapper;
-    KM_TRY(CheckCall(pVideoDvdWrapper.CoCreateInstance(CLSID_KMTVideoDvd),
-                     L"pVideoDvdWrapper.CoCreateInstance(__uuidof(KMTVideoDvd))"));
-    KM_CHECK_CALL(pVideoDvdWrapper->OpenVideoDvd(bstrPath));
-    return KM_CALL(put_VideoDvd(pVideoDvdWrapper));
+    KM_CHECK_CALL_AT(location, pVideoDvdWrapper.CoCreateInstance(CLSID_KMTVideoDvd));
+    KM_CHECK_CALL_AT(location, pVideoDvdWrapper->OpenVideoDvd(bstrPath));
+    return KM_CALL_AT(location, put_VideoDvd(pVideoDvdWrapper));
 }
 
 CComPtr<IKMVideoDvd> CKMTranscoderDvdSource::GetVideoDvd()

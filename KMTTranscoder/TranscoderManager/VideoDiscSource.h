@@ -18,8 +18,9 @@ public:
 protected:
     using CKMTranscoderBase::CKMTranscoderBase;
 
-    // Makes a wrapper the source; the texts name the two calls in the log.
-    HRESULT TakeDisc(IUnknown* pWrapper, REFIID privateId, const wchar_t* queryText, const wchar_t* getText);
+    // Makes a wrapper the source; the texts name the two calls in the log, as those of the caller.
+    HRESULT TakeDisc(IUnknown* pWrapper, REFIID privateId, const wchar_t* queryText, const wchar_t* getText,
+                     const KMRuntimeLogger::Location& caller = KMRuntimeLogger::Location::current());
     // E_POINTER without a disc.
     HRESULT GetOpenedDisc(OpenedDisc* pOpened);
 

@@ -61,6 +61,9 @@ public:
     }
     HRESULT ValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
                             IKMTranscoderProfile* pProfile) override;
+    HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                               IKMTranscoderProfile* pProfile, IGraphBuilder* pGraph, PinList&, PinList& audioPinList,
+                               IBaseFilter** ppSinkFilter) override;
 
 protected:
     virtual bool IsMyName(IKMTranscoderProfile* pProfile) const = 0;
@@ -69,9 +72,6 @@ protected:
     virtual bool Accepts(IKMTranscoderProfile* pProfile, const SoundValues& given, const SoundValues& valid) const = 0;
     virtual bool ClonesProfile() const { return false; }
     virtual HRESULT BuildChain(const Request& request, IPin** ppOutPin) const = 0;
-
-    HRESULT Create(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo, IKMTranscoderProfile* pProfile,
-                   IGraphBuilder* pGraph, PinList& audioPinList, IBaseFilter** ppSinkFilter);
 };
 
 HRESULT CKMTEncoderGraphFactoryAudioRealtime::ValidateProfile(IKMTranscoderOptions* pOptions,
@@ -91,10 +91,13 @@ HRESULT CKMTEncoderGraphFactoryAudioRealtime::ValidateProfile(IKMTranscoderOptio
     return pRealtime->SetChannels(values.channels);
 }
 
-HRESULT CKMTEncoderGraphFactoryAudioRealtime::Create(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                                                     IKMTranscoderProfile* pProfile, IGraphBuilder* pGraph,
-                                                     PinList& audioPinList, IBaseFilter** ppSinkFilter)
+HRESULT CKMTEncoderGraphFactoryAudioRealtime::CreateEncoderGraph(IKMTranscoderOptions* pOptions,
+                                                                 IKMRTTObjectInfo* pObjectInfo,
+                                                                 IKMTranscoderProfile* pProfile, IGraphBuilder* pGraph,
+                                                                 PinList&, PinList& audioPinList,
+                                                                 IBaseFilter** ppSinkFilter)
 {
+    KM_TRACE_SCOPE(KMRuntimeLogger::Location::current().Of(typeid(*this)));
     if (!pObjectInfo || !pGraph || !pProfile)
         return E_POINTER;
     if (audioPinList.empty())
@@ -118,16 +121,6 @@ HRESULT CKMTEncoderGraphFactoryAudioRealtime::Create(IKMTranscoderOptions* pOpti
     KM_TRY(ConnectPinToFirstUnconnectedPinByMajorTypeDirect(pGraph, pOutPin, pWriter, MEDIATYPE_NULL));
     return pWriter.CopyTo(ppSinkFilter);
 }
-
-// Each format has this method itself, so that the trace names its class.
-#define CREATES_ENCODER_GRAPH                                                                                          \
-    HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,                          \
-                               IKMTranscoderProfile* pProfile, IGraphBuilder* pGraph, PinList&, PinList& audioPinList, \
-                               IBaseFilter** ppSinkFilter) override                                                    \
-    {                                                                                                                  \
-        KM_TRACE_SCOPE();                                                                                              \
-        return Create(pOptions, pObjectInfo, pProfile, pGraph, audioPinList, ppSinkFilter);                            \
-    }
 
 // ----------------------------------------------------------------------------------------------------------------- AAC
 struct AacRow
@@ -153,8 +146,6 @@ const AacRow* FindAacRow(IKMTranscoderProfile* pProfile)
 
 class CKMTEncoderGraphFactoryAacRealtime : public CKMTEncoderGraphFactoryAudioRealtime
 {
-    CREATES_ENCODER_GRAPH
-
     bool IsMyName(IKMTranscoderProfile* pProfile) const override { return FindAacRow(pProfile); }
     SoundValues MakeValid(IKMTranscoderProfile* pProfile, SoundValues values) const override
     {
@@ -198,8 +189,6 @@ LONG GetValidMp3SampleRate(LONG rate)
 
 class CKMTEncoderGraphFactoryMp3Realtime : public CKMTEncoderGraphFactoryAudioRealtime
 {
-    CREATES_ENCODER_GRAPH
-
     bool IsMyName(IKMTranscoderProfile* pProfile) const override
     {
         return HasRealtimeName(pProfile, {KMT_PROFILENAME_MP3_REALTIME});
@@ -240,8 +229,6 @@ protected:
 
 class CKMTEncoderGraphFactoryLpcmRealtime : public CKMTEncoderGraphFactoryPcmRealtime
 {
-    CREATES_ENCODER_GRAPH
-
     bool IsMyName(IKMTranscoderProfile* pProfile) const override
     {
         return HasRealtimeName(pProfile, {KMT_PROFILENAME_LPCM_REALTIME});
@@ -283,8 +270,6 @@ HRESULT MeasureDuration(IGraphBuilder* pGraph, IPin* pAudioPin, LONGLONG& durati
 
 class CKMTEncoderGraphFactoryWaveRealtime : public CKMTEncoderGraphFactoryPcmRealtime
 {
-    CREATES_ENCODER_GRAPH
-
     bool IsMyName(IKMTranscoderProfile* pProfile) const override
     {
         return HasRealtimeName(pProfile, {KMT_PROFILENAME_PCMWAVE_REALTIME});

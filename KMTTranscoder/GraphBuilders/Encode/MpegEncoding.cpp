@@ -47,28 +47,25 @@ LONG FitPeakToDisc(const CProfileWrapper& profileWrapper, LONG peak, LONG soundB
     }
 }
 
-// The steps log their failures as those of the build.
-#define BUILD_CALL(...) KM_TRY(KMRuntimeLogger::CheckCall((__VA_ARGS__), L"" #__VA_ARGS__, build))
-
 HRESULT EnsureVideoMediaSubType(IGraphBuilder* pGraph, CComPtr<IPin>& pVPin, const Location& build)
 {
     if (DirectShowHelper::PinSupportsMediaType(pVPin, MEDIATYPE_Video, MEDIASUBTYPE_YV12))
         return S_OK;
     CComPtr<IBaseFilter> pUpStreamFilter, pKaColorSpace;
     CComPtr<IKaColorspace> pColorSpace;
-    BUILD_CALL(DirectShowHelper::GetFilter(pVPin, &pUpStreamFilter));
+    KM_CHECK_CALL_AT(build, DirectShowHelper::GetFilter(pVPin, &pUpStreamFilter));
     if (FAILED(pUpStreamFilter.QueryInterface(&pColorSpace)))
     {
-        BUILD_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaColorspace, L"Kavo Colorspace Converter",
-                                                      &pKaColorSpace));
-        BUILD_CALL(
-            DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pVPin, pKaColorSpace, MEDIATYPE_NULL));
-        BUILD_CALL(pKaColorSpace.QueryInterface(&pColorSpace));
-        BUILD_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pKaColorSpace, PINDIR_OUTPUT, MEDIATYPE_Video,
-                                                                        &pVPin));
+        KM_CHECK_CALL_AT(build, DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaColorspace,
+                                                                   L"Kavo Colorspace Converter", &pKaColorSpace));
+        KM_CHECK_CALL_AT(build, DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(
+                                    pGraph, pVPin, pKaColorSpace, MEDIATYPE_NULL));
+        KM_CHECK_CALL_AT(build, pKaColorSpace.QueryInterface(&pColorSpace));
+        KM_CHECK_CALL_AT(build, DirectShowHelper::FindFirstUnconnectedPinByMajorType(pKaColorSpace, PINDIR_OUTPUT,
+                                                                                     MEDIATYPE_Video, &pVPin));
     }
-    BUILD_CALL(pColorSpace->ResetColorspace());
-    BUILD_CALL(pColorSpace->AddColorspace(KaColorspaceType_YV12));
+    KM_CHECK_CALL_AT(build, pColorSpace->ResetColorspace());
+    KM_CHECK_CALL_AT(build, pColorSpace->AddColorspace(KaColorspaceType_YV12));
     return S_OK;
 }
 
@@ -78,15 +75,16 @@ HRESULT AddSoundEncoder(const CProfileWrapper& profileWrapper, IGraphBuilder* pG
     const KaAudioEncFormat eAudioEncFormat = profileWrapper.GetAudioEncFormat();
     CComPtr<IBaseFilter> pAudioEncoder;
     CComPtr<IKaAudioEnc> pKaAudioEnc;
-    BUILD_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaAudioEnc, L"Audio Encoder", &pAudioEncoder));
-    BUILD_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pAudioInputPin, pAudioEncoder,
-                                                                            MEDIATYPE_NULL));
-    BUILD_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pAudioEncoder, PINDIR_OUTPUT, MEDIATYPE_Audio,
-                                                                    &pAudioOutputPin));
-    BUILD_CALL(pAudioEncoder.QueryInterface(&pKaAudioEnc));
-    BUILD_CALL(pKaAudioEnc->SetEncodingFormat(eAudioEncFormat));
+    KM_CHECK_CALL_AT(build,
+                     DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaAudioEnc, L"Audio Encoder", &pAudioEncoder));
+    KM_CHECK_CALL_AT(build, DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(
+                                pGraph, pAudioInputPin, pAudioEncoder, MEDIATYPE_NULL));
+    KM_CHECK_CALL_AT(build, DirectShowHelper::FindFirstUnconnectedPinByMajorType(pAudioEncoder, PINDIR_OUTPUT,
+                                                                                 MEDIATYPE_Audio, &pAudioOutputPin));
+    KM_CHECK_CALL_AT(build, pAudioEncoder.QueryInterface(&pKaAudioEnc));
+    KM_CHECK_CALL_AT(build, pKaAudioEnc->SetEncodingFormat(eAudioEncFormat));
     if (eAudioEncFormat == KaAudioEnc_MP2 || profileWrapper.IsRealtimeProfile())
-        BUILD_CALL(pKaAudioEnc->SetBitrate(profileWrapper.GetAudioBitrate()));
+        KM_CHECK_CALL_AT(build, pKaAudioEnc->SetBitrate(profileWrapper.GetAudioBitrate()));
     return S_OK;
 }
 
@@ -114,7 +112,7 @@ HRESULT ConfigureMpegEncoder(const CProfileWrapper& profileWrapper, MpegBitrates
         params.profile = MainProfile;
     if (level)
         params.level = level;
-    BUILD_CALL(pIKDxMpegVideoEncoder->SetParams(&params));
+    KM_CHECK_CALL_AT(build, pIKDxMpegVideoEncoder->SetParams(&params));
     return S_OK;
 }
 
@@ -138,7 +136,7 @@ HRESULT ConfigureMpegMuxer(const CProfileWrapper& profileWrapper, MpegBitrates b
         params.progressive = params.progressive2 = order < TopFieldFirst || order > AnyFieldOrder;
         params.topFieldFirst = order == TopFieldFirst || order == AnyFieldOrder;
     }
-    BUILD_CALL(pIKDxMpegEncoder->SetParams(&params));
+    KM_CHECK_CALL_AT(build, pIKDxMpegEncoder->SetParams(&params));
     return S_OK;
 }
 
@@ -147,13 +145,13 @@ HRESULT ConnectMuxerAndWriter(IGraphBuilder* pGraph, IBaseFilter* pMpegVideoEnco
 {
     CComPtr<IPin> pVideoPin;
     CComPtr<IBaseFilter> pWriter;
-    BUILD_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pMpegVideoEncoder, PINDIR_OUTPUT, MEDIATYPE_Video,
-                                                                    &pVideoPin));
-    BUILD_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorTypeDirect(pGraph, pVideoPin, pMpegMuxer,
-                                                                                  MEDIATYPE_NULL));
+    KM_CHECK_CALL_AT(build, DirectShowHelper::FindFirstUnconnectedPinByMajorType(pMpegVideoEncoder, PINDIR_OUTPUT,
+                                                                                 MEDIATYPE_Video, &pVideoPin));
+    KM_CHECK_CALL_AT(build, DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorTypeDirect(
+                                pGraph, pVideoPin, pMpegMuxer, MEDIATYPE_NULL));
     if (pAudioOutputPin)
-        BUILD_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorTypeDirect(pGraph, pAudioOutputPin,
-                                                                                      pMpegMuxer, MEDIATYPE_NULL));
+        KM_CHECK_CALL_AT(build, DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorTypeDirect(
+                                    pGraph, pAudioOutputPin, pMpegMuxer, MEDIATYPE_NULL));
 
     KM_TRY(AddCustomFilter(pGraph, &IKMPCCustomFilterFactory::CreateCustomFileWriterFilter, L"Custom File Writer",
                            &pWriter));

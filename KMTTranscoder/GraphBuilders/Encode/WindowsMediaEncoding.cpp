@@ -18,15 +18,15 @@ HRESULT ConnectVideo(IKMTranscoderOptions* pOptions, IGraphBuilder* pGraph, CCom
     if (SUCCEEDED(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pVPin, pWmAsfWriter, GUID_NULL)))
         return S_OK;
     CComPtr<IBaseFilter> pKaColorSpace;
-    CHECK_CALL_AT(location, DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaColorspace, L"Kavo Colorspace Converter",
-                                                               &pKaColorSpace));
-    CHECK_CALL_AT(location, DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pVPin, pKaColorSpace,
-                                                                                         MEDIATYPE_NULL));
-    CHECK_CALL_AT(location, DirectShowHelper::FindFirstUnconnectedPinByMajorType(pKaColorSpace, PINDIR_OUTPUT,
-                                                                                 MEDIATYPE_NULL, &pVPin));
+    KM_CHECK_CALL_AT(location, DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaColorspace,
+                                                                  L"Kavo Colorspace Converter", &pKaColorSpace));
+    KM_CHECK_CALL_AT(location, DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(
+                                   pGraph, pVPin, pKaColorSpace, MEDIATYPE_NULL));
+    KM_CHECK_CALL_AT(location, DirectShowHelper::FindFirstUnconnectedPinByMajorType(pKaColorSpace, PINDIR_OUTPUT,
+                                                                                    MEDIATYPE_NULL, &pVPin));
     KM_TRY(GraphBuilders::AppendSubtitleFilter(pOptions, pGraph, pVPin, location));
-    CHECK_CALL_AT(location, DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pVPin, pWmAsfWriter,
-                                                                                         MEDIATYPE_Video));
+    KM_CHECK_CALL_AT(location, DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pVPin, pWmAsfWriter,
+                                                                                            MEDIATYPE_Video));
     return S_OK;
 }
 
@@ -38,13 +38,13 @@ HRESULT SetInterlacedCoding(IBaseFilter* pWmAsfWriter, CProfileWrapper& profileW
     CComPtr<IWMWriterAdvanced2> pWMWriterAdvanced;
     CComBSTR bstrSignalType;
     const BOOL value = TRUE;
-    CHECK_CALL_AT(location, pWmAsfWriter->QueryInterface(&pServiceProvider));
-    CHECK_CALL_AT(location, pServiceProvider->QueryService(IID_IWMWriterAdvanced2, IID_IWMWriterAdvanced2,
-                                                           (void**)&pWMWriterAdvanced));
-    CHECK_CALL_AT(location, profileWrapper.GetSignalType(bstrSignalType));
+    KM_CHECK_CALL_AT(location, pWmAsfWriter->QueryInterface(&pServiceProvider));
+    KM_CHECK_CALL_AT(location, pServiceProvider->QueryService(IID_IWMWriterAdvanced2, IID_IWMWriterAdvanced2,
+                                                              (void**)&pWMWriterAdvanced));
+    KM_CHECK_CALL_AT(location, profileWrapper.GetSignalType(bstrSignalType));
     if (IsInterlacedSignal(bstrSignalType))
-        CHECK_CALL_AT(location, pWMWriterAdvanced->SetInputSetting(0, g_wszInterlacedCoding, WMT_TYPE_BOOL,
-                                                                   (const BYTE*)&value, sizeof(WMT_TYPE_BOOL)));
+        KM_CHECK_CALL_AT(location, pWMWriterAdvanced->SetInputSetting(0, g_wszInterlacedCoding, WMT_TYPE_BOOL,
+                                                                      (const BYTE*)&value, sizeof(WMT_TYPE_BOOL)));
     return S_OK;
 }
 } // namespace

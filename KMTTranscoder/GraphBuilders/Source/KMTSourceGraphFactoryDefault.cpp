@@ -38,12 +38,8 @@ private:
                                   IKMTranscoderProfile* pProfile,
                                   const KMRuntimeLogger::Location& caller = KMRuntimeLogger::Location::current())
     {
-        if (!pObjectInfo || !pProfile)
-        {
-            KMRuntimeLogger::LogFailedCheck(L"pointer ", pObjectInfo ? L"pProfile" : L"pObjectInfo", L" is null",
-                                            caller);
-            return E_POINTER;
-        }
+        KM_CHECK_POINTER_AT(caller, pObjectInfo);
+        KM_CHECK_POINTER_AT(caller, pProfile);
         return IsEmptyString(wszProfileType) ? E_INVALIDARG : S_OK;
     }
 };

@@ -144,8 +144,7 @@ HRESULT CKMTSourceGraphFactoryTimeline::SetEffectsPath(IKMTObjectInfoExtensionTi
     KM_CHECK_CALL(pTimelineStreamExtension->GetKaeEffectsBasePath(&bstrKaeEffectsBasePath));
     if (IsEmptyString(bstrKaeEffectsBasePath))
         return S_OK;
-    KM_TRY(CheckCall(pConfigPath.CoCreateInstance(CLSID_EffectManager),
-                     L"pConfigPath.CoCreateInstance(__uuidof(EffectManager))"));
+    KM_CHECK_CALL(pConfigPath.CoCreateInstance(CLSID_EffectManager));
     return KM_CALL(pConfigPath->PutPath(bstrKaeEffectsBasePath));
 }
 

@@ -11,28 +11,6 @@
 
 using KMRuntimeLogger::CheckCall;
 
-namespace
-{
-// Opens the source as a stream, in the extended way where the object offers it. Without an object there is no stream,
-// and the source is opened by its URI.
-HRESULT OpenStream(IKMDSCreateStream* pCreateStream, IStream** ppStream, const KMRuntimeLogger::Location& location)
-{
-    if (const CComQIPtr<IKMDSCreateStream2> pCreateStream2(pCreateStream); pCreateStream2)
-        return CheckCall(pCreateStream2->CreateStreamEx2(SC_UseDefault, ppStream),
-                         L"pCreateStream2->CreateStreamEx2(SC_UseDefault, &pStream)", location);
-    if (!pCreateStream)
-        return S_OK;
-    return CheckCall(pCreateStream->CreateStream(ppStream), L"pCreateStream->CreateStream(&pStream)", location);
-}
-
-void LogUri(const wchar_t* format, BSTR bstrUri, const KMRuntimeLogger::Location& location)
-{
-    if (KMRuntimeLogger::IsLoggerAvailable())
-        KMRuntimeLogger::LogSite(KMRuntimeLogger::Severity::Info, location,
-                                 [&] { return KMRuntimeLogger::FormatString(format, bstrUri ? bstrUri : L""); });
-}
-} // namespace
-
 HRESULT GraphBuilders::OpenSource(IKMRTTObjectInfo* pObjectInfo, const wchar_t* objectName, OpenedSource& source,
                                   const KMRuntimeLogger::Location& caller)
 {
@@ -40,7 +18,7 @@ HRESULT GraphBuilders::OpenSource(IKMRTTObjectInfo* pObjectInfo, const wchar_t* 
         return CheckCall(hr, (std::wstring(objectName) + L"->" + call).c_str(), caller);
     };
     const HRESULT hrUri = check(pObjectInfo->get_SourceUri(&source.bstrUri), L"get_SourceUri(&bstrUri)");
-    LogUri(L"\tSource Uri: %s", source.bstrUri, caller);
+    KM_LOG_AT(caller, Info, L"\tSource Uri: %s", source.bstrUri ? source.bstrUri.m_str : L"");
     if (!IsEmptyString(source.bstrUri))
     {
         CComPtr<FileAccess::CDirEntryWrapper> pDirEntry;
@@ -49,12 +27,18 @@ HRESULT GraphBuilders::OpenSource(IKMRTTObjectInfo* pObjectInfo, const wchar_t* 
                                 L"FileAccess::CDirEntryWrapper::CreateFromURI(bstrUri, &pDirEntry)", caller)) &&
             pDirEntry)
             source.bstrUri = CComBSTR(pDirEntry->GetCompatibleUri());
-        LogUri(L"\tCompatible Uri: %s", source.bstrUri, caller);
+        KM_LOG_AT(caller, Info, L"\tCompatible Uri: %s", source.bstrUri ? source.bstrUri.m_str : L"");
     }
     CComPtr<IKMDSCreateStream> pCreateStream;
     KM_TRY(check(pObjectInfo->get_MediaType(&source.bstrMediaType), L"get_MediaType(&bstrMediaType)"));
     KM_TRY(check(pObjectInfo->get_CreateStream(&pCreateStream), L"get_CreateStream(&pCreateStream)"));
-    return OpenStream(pCreateStream, &source.pStream, caller);
+    // Without an object there is no stream, and the source is opened by its URI.
+    CComPtr<IStream>& pStream = source.pStream;
+    if (const CComQIPtr<IKMDSCreateStream2> pCreateStream2(pCreateStream); pCreateStream2)
+        KM_CHECK_CALL_AT(caller, pCreateStream2->CreateStreamEx2(SC_UseDefault, &pStream));
+    else if (pCreateStream)
+        KM_CHECK_CALL_AT(caller, pCreateStream->CreateStream(&pStream));
+    return S_OK;
 }
 
 void GraphBuilders::AddExternalSubtitles(IKMTranscoderOptions* pOptions, IGraphBuilder* pGraph,
@@ -102,8 +86,7 @@ HRESULT GraphBuilders::ApplyAudioOnlyOption(IKMTranscoderOptions* pOptions, cons
         FAILED(GetOptionById(pOptions, KMT_OPTION_AUDIO_ONLY, &pOptionAudioOnly)))
         return S_OK;
     VARIANT_BOOL bAudioOnly = VARIANT_FALSE;
-    const HRESULT hr =
-        CheckCall(pOptionAudioOnly->GetAudioOnly(&bAudioOnly), L"pOptionAudioOnly->GetAudioOnly(&bAudioOnly)", caller);
+    const HRESULT hr = KM_CALL_AT(caller, pOptionAudioOnly->GetAudioOnly(&bAudioOnly));
     if (bAudioOnly)
         videoPinList.clear();
     return hr;

@@ -2,15 +2,13 @@
 
 #include "Helper/Decoding.h"
 
-#define CHECK_FOR_OWNER(...) KM_TRY(KMRuntimeLogger::CheckCall((__VA_ARGS__), L"" #__VA_ARGS__, m_owner))
-
 HRESULT CPinDecoder::Attach(IGraphBuilder* pGraph, IKMRTTObjectInfo* pObjectInfo)
 {
     KM_CHECK_POINTER(pGraph);
     KM_CHECK_POINTER(pObjectInfo);
     CComPtr<CKMDirectShowFilterBlocker>& pBlocker = m_pBlocker;
-    CHECK_FOR_OWNER(CKMDirectShowFilterBlocker::CreateFilterBlocker(&pBlocker));
-    CHECK_FOR_OWNER(pBlocker->AttachToGraph(pGraph));
+    KM_CHECK_CALL_AT(m_owner, CKMDirectShowFilterBlocker::CreateFilterBlocker(&pBlocker));
+    KM_CHECK_CALL_AT(m_owner, pBlocker->AttachToGraph(pGraph));
     m_pGraph = pGraph;
 
     CComBSTR bstrMediaType;
@@ -27,7 +25,7 @@ HRESULT CPinDecoder::DecodeVideo(const PinList& videoPinList, PinList& decodedPi
     for (const CComPtr<IPin>& pSourcePin : videoPinList)
     {
         CComPtr<IPin> pOutPin;
-        CHECK_FOR_OWNER(DirectShowHelper::DecodeVideo(pGraph, nFlags, pSourcePin, NULL, &pOutPin, NULL));
+        KM_CHECK_CALL_AT(m_owner, DirectShowHelper::DecodeVideo(pGraph, nFlags, pSourcePin, NULL, &pOutPin, NULL));
         if (pOutPin)
             decodedPinList.push_back(pOutPin);
     }

@@ -26,7 +26,7 @@ HRESULT SetVideoFormat(const CComPtr<IWMStreamConfig>& pWMStreamConfig, const Vi
 {
     CComPtr<IWMMediaProps> pWMMediaProps;
     StreamMediaType type;
-    CHECK_CALL_AT(location, pWMStreamConfig.QueryInterface(&pWMMediaProps));
+    KM_CHECK_CALL_AT(location, pWMStreamConfig.QueryInterface(&pWMMediaProps));
     KM_TRY(
         KMRuntimeLogger::CheckCall(type.Read(pWMStreamConfig), L"pWMMediaProps->GetMediaType(pmt, &dwSize)", location));
     WM_MEDIA_TYPE* const pmt = type.Get();
@@ -39,7 +39,7 @@ HRESULT SetVideoFormat(const CComPtr<IWMStreamConfig>& pWMStreamConfig, const Vi
         header.bmiHeader.biWidth = settings.width;
         header.bmiHeader.biHeight = settings.height;
     }
-    CHECK_CALL_AT(location, pWMMediaProps->SetMediaType(pmt));
+    KM_CHECK_CALL_AT(location, pWMMediaProps->SetMediaType(pmt));
     return S_OK;
 }
 
@@ -54,9 +54,9 @@ HRESULT SetDecoderComplexity(const CComPtr<IWMStreamConfig>& pWMStreamConfig, co
     for (const wchar_t letter : profile + L'\0')
         vecBytes.insert(vecBytes.end(), {static_cast<BYTE>(letter), 0});
     CComPtr<IWMPropertyVault> pWMPropertyVault;
-    CHECK_CALL_AT(location, pWMStreamConfig.QueryInterface(&pWMPropertyVault));
-    CHECK_CALL_AT(location, pWMPropertyVault->SetProperty(g_wszDecoderComplexityRequested, WMT_TYPE_STRING,
-                                                          &vecBytes[0], static_cast<DWORD>(vecBytes.size())));
+    KM_CHECK_CALL_AT(location, pWMStreamConfig.QueryInterface(&pWMPropertyVault));
+    KM_CHECK_CALL_AT(location, pWMPropertyVault->SetProperty(g_wszDecoderComplexityRequested, WMT_TYPE_STRING,
+                                                             &vecBytes[0], static_cast<DWORD>(vecBytes.size())));
     return S_OK;
 }
 
@@ -159,22 +159,22 @@ HRESULT FillVideoStream(IWMStreamConfig* pStream, const VideoStreamSettings& giv
     if (settings.frameRate <= 0)
         settings.frameRate = 25;
     const auto lVideoBitrate = static_cast<DWORD>(settings.bitrate);
-    CHECK_CALL_AT(location, pWMStreamConfig->SetStreamName(L"video"));
-    CHECK_CALL_AT(location, pWMStreamConfig->SetConnectionName(L"video"));
+    KM_CHECK_CALL_AT(location, pWMStreamConfig->SetStreamName(L"video"));
+    KM_CHECK_CALL_AT(location, pWMStreamConfig->SetConnectionName(L"video"));
     KM_TRY(KMRuntimeLogger::CheckCall(pWMStreamConfig->SetStreamNumber(settings.number),
                                       L"pWMStreamConfig->SetStreamNumber(2)", location));
-    CHECK_CALL_AT(location, pWMStreamConfig->SetBitrate(lVideoBitrate));
+    KM_CHECK_CALL_AT(location, pWMStreamConfig->SetBitrate(lVideoBitrate));
     KM_TRY(SetVideoFormat(pWMStreamConfig, settings, location));
     SetVBRProperties(pWMStreamConfig, settings.mode, IsVariable(settings.mode), settings.quality, lVideoBitrate);
 
     CComPtr<IWMVideoMediaProps> pWMVideoMediaProps;
     const double dblQuality = settings.quality;
     const LONGLONG llTime = GetKeyFrameSpacing(settings.bitrate);
-    CHECK_CALL_AT(location, pWMStreamConfig.QueryInterface(&pWMVideoMediaProps));
+    KM_CHECK_CALL_AT(location, pWMStreamConfig.QueryInterface(&pWMVideoMediaProps));
     // clang-format off
-    CHECK_CALL_AT(location, pWMVideoMediaProps->SetQuality(DWORD(dblQuality*100.0)));
+    KM_CHECK_CALL_AT(location, pWMVideoMediaProps->SetQuality(DWORD(dblQuality*100.0)));
     // clang-format on
-    CHECK_CALL_AT(location, pWMVideoMediaProps->SetMaxKeyFrameSpacing(llTime));
+    KM_CHECK_CALL_AT(location, pWMVideoMediaProps->SetMaxKeyFrameSpacing(llTime));
     return SetDecoderComplexity(pWMStreamConfig, settings, location);
 }
 
@@ -224,9 +224,9 @@ HRESULT ConfigVideo(CProfileWrapper& profileWrapper, IWMCodecInfo3* pWMCodecInfo
 // --------------------------------------------------------------------------------------------------------------- sound
 HRESULT NameAudioStream(IWMStreamConfig* pWMStreamConfig, const Location& location)
 {
-    CHECK_CALL_AT(location, pWMStreamConfig->SetStreamName(L"audio"));
-    CHECK_CALL_AT(location, pWMStreamConfig->SetConnectionName(L"audio"));
-    CHECK_CALL_AT(location, pWMStreamConfig->SetStreamNumber(1));
+    KM_CHECK_CALL_AT(location, pWMStreamConfig->SetStreamName(L"audio"));
+    KM_CHECK_CALL_AT(location, pWMStreamConfig->SetConnectionName(L"audio"));
+    KM_CHECK_CALL_AT(location, pWMStreamConfig->SetStreamNumber(1));
     return S_OK;
 }
 

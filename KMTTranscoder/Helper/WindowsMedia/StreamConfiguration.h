@@ -5,9 +5,6 @@
 #include "KMTTranscoder/ProfileSchema/ProfileWrapper.h"
 #include "Runtime/KMRuntimeLogger.h"
 
-// KM_CHECK_CALL for the helpers of a function: the line names the place that they were given.
-#define CHECK_CALL_AT(location, ...) KM_TRY(KMRuntimeLogger::CheckCall((__VA_ARGS__), L"" #__VA_ARGS__, location))
-
 namespace KMTWindowsMedia
 {
 using GraphBuilders::WmEncodingBitrateMode;
