@@ -32,12 +32,11 @@ void GetParentInfo(IKMDSUriAccessFactory* pUriAccessFactory, LPCWSTR wszUri, CCo
 }
 
 // The folder of a local file.
-HRESULT OpenFolder(IKMDSUriAccessFactory* pUriAccessFactory, const std::wstring& folder,
+HRESULT OpenFolder(IKMDSUriAccessFactory* pUriAccessFactory, const std::wstring& wszDir,
                    CComPtr<IKMDSDirectory>& pDirectory)
 {
     CComVariant variant;
-    KM_TRY(CheckCall(pUriAccessFactory->OpenUriAs(CComBSTR(folder), CComBSTR(KMDS_ACCESSOR_DIRECTORY), &variant),
-                     L"pUriAccessFactory->OpenUriAs(CComBSTR(wszDir), CComBSTR(KMDS_ACCESSOR_DIRECTORY), &variant)"));
+    KM_CHECK_CALL(pUriAccessFactory->OpenUriAs(CComBSTR(wszDir), CComBSTR(KMDS_ACCESSOR_DIRECTORY), &variant));
     return CheckCall(CopyVariantToComPointer(&variant, &pDirectory), L"CopyVariantToComPointer(variant,&pDirectory)");
 }
 

@@ -248,12 +248,11 @@ HRESULT CreateStreamInThisProcess(ISequentialStream* pSequentialStream, IKMRTTTr
                                   const KMRuntimeLogger::Location& caller)
 try
 {
-    using KMRuntimeLogger::CheckCall;
+    using CComUtils::CreateComObject;
     CComPtr<CComObject<CStreamWrapperFactory>> pFactory;
-    KM_TRY(CheckCall(CComUtils::CreateComObject(&pFactory), L"CreateComObject(&pFactory)", caller));
-    return CheckCall(pFactory->CreateStreamFromTranscoderSession(pSequentialStream, pStats, pSession, ppStream),
-                     L"pFactory->CreateStreamFromTranscoderSession(pSequentialStream, pStats, pSession, ppStream)",
-                     caller);
+    KM_CHECK_CALL_AT(caller, CreateComObject(&pFactory));
+    return KM_CALL_AT(caller,
+                      pFactory->CreateStreamFromTranscoderSession(pSequentialStream, pStats, pSession, ppStream));
 }
 KM_END_METHOD
 

@@ -22,8 +22,9 @@ public:
 private:
     HRESULT Start(IKMVideoDvdProgressCallback* pCallbackObj) override
     {
-        auto& pDvdAnalysis = m_pDvdAnalysis;
+        CComPtr<IKMVideoDvdAnalysis> pDvdAnalysis;
         KM_CHECK_CALL(m_pVideoDvd.QueryInterface(&pDvdAnalysis));
+        m_pDvdAnalysis = pDvdAnalysis;
         return KM_CALL(pDvdAnalysis->StartAnalysis(
             m_eAnalysisMode == KMT_AnalysisMode_Fast ? VARIANT_TRUE : VARIANT_FALSE, pCallbackObj));
     }

@@ -63,7 +63,7 @@ public:
         KM_TRY(AddOption(KMT_OPTION_EEACTIONONERROR, &m_pOptionEEActionOnError));
         KM_TRY(AddOption<COptionKavoDigitalExtraProfile>(KMT_OPTION_KAVODIGITAL_EXTRA));
         KM_TRY(AddOption(KMT_OPTION_AUTOROTATION, &m_pOptionAutoRotation));
-        return CKMItemConfiguratorTimelineRoot::Create(&m_pRootTimelineItem);
+        return CKMItemConfiguratorTimelineRoot::Create(&m_pRootFileItem);
     }
 
     HRESULT GetItemConfigurator(IKMTranscoderItemConfigurator** ppRoot) override { return GetRootItem(ppRoot); }
@@ -85,7 +85,6 @@ protected:
 private:
     HRESULT PrepareItems(CProtectedFiles& protectedFiles);
 
-    CComPtr<CKMItemConfiguratorTimelineRoot>& m_pRootTimelineItem = m_pRootFileItem;
     CComPtr<COptionActionOnError> m_pOptionActionOnError;
     CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
     CComPtr<COptionEEActionOnError> m_pOptionEEActionOnError;
@@ -98,21 +97,24 @@ HRESULT CKMTranscoderTimeline::AddFile(LONG lInsertBefore, BSTR bstrUri)
 {
     if (!bstrUri)
         return E_POINTER;
-    return KM_CALL(m_pRootTimelineItem->AddChildItemConfigurator(lInsertBefore, bstrUri, m_bstrKaeEffectsBasePath));
+    return KMRuntimeLogger::CheckCall(
+        m_pRootFileItem->AddChildItemConfigurator(lInsertBefore, bstrUri, m_bstrKaeEffectsBasePath),
+        L"m_pRootTimelineItem->AddChildItemConfigurator(lInsertBefore, bstrUri, m_bstrKaeEffectsBasePath)");
 }
 
 HRESULT CKMTranscoderTimeline::AddTimeline(LONG lInsertBefore, IUnknown* pTimelineStream)
 {
     if (!pTimelineStream)
         return E_POINTER;
-    return KM_CALL(
-        m_pRootTimelineItem->AddChildItemConfigurator(lInsertBefore, pTimelineStream, m_bstrKaeEffectsBasePath));
+    return KMRuntimeLogger::CheckCall(
+        m_pRootFileItem->AddChildItemConfigurator(lInsertBefore, pTimelineStream, m_bstrKaeEffectsBasePath),
+        L"m_pRootTimelineItem->AddChildItemConfigurator(lInsertBefore, pTimelineStream, m_bstrKaeEffectsBasePath)");
 }
 
 HRESULT CKMTranscoderTimeline::GetTimelineName(LONG index, BSTR* pName)
 {
     KM_OUT(pName);
-    const HRESULT hr = m_pRootTimelineItem->GetChildName(index, pName);
+    const HRESULT hr = m_pRootFileItem->GetChildName(index, pName);
     return hr == E_INVALIDARG ? E_POINTER : hr;
 }
 
@@ -129,7 +131,7 @@ HRESULT CKMTranscoderTimeline::PrepareItems(CProtectedFiles& protectedFiles)
 {
     VARIANT_BOOL autoRotation = VARIANT_TRUE;
     KM_TRY(m_pOptionAutoRotation->GetAutoRotation(&autoRotation));
-    for (LONG i = 0; const auto pItem = m_pRootTimelineItem->GetChildAs<CKMItemConfiguratorTimeline>(i); ++i)
+    for (LONG i = 0; const auto pItem = m_pRootFileItem->GetChildAs<CKMItemConfiguratorTimeline>(i); ++i)
     {
         CComPtr<IKMTranscoderOptionAutoRotation> pOption; // sound alone has none
         if (SUCCEEDED(GetOptionById(pItem.p, KMT_OPTION_AUTOROTATION, &pOption)))
@@ -146,7 +148,7 @@ HRESULT CKMTranscoderTimeline::FindItemsToTranscode()
     const auto pExistingTargets = std::make_shared<CExistingTargets>(m_pOptionActionOnError, m_pOptionCallbackRegistry);
     KM_TRY(PrepareItems(*pExistingTargets));
     return ForEachUsedItem<CKMItemConfiguratorTimeline>(
-        m_pRootTimelineItem, [&](CKMItemConfiguratorTimeline& item, LONG index, CTranscoderProgress* pProgress) {
+        m_pRootFileItem, [&](CKMItemConfiguratorTimeline& item, LONG index, CTranscoderProgress* pProgress) {
             const std::wstring name = KMRuntimeLogger::FormatString(L"Timeline %d", index + 1);
             std::wstring target;
             KM_TRY(GetItemTargetFilePath(&item, name, item.IsVideo() ? MediaKind::Video : MediaKind::Audio, target));

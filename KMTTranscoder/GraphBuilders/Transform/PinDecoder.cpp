@@ -6,9 +6,10 @@ HRESULT CPinDecoder::Attach(IGraphBuilder* pGraph, IKMRTTObjectInfo* pObjectInfo
 {
     KM_CHECK_POINTER(pGraph);
     KM_CHECK_POINTER(pObjectInfo);
-    CComPtr<CKMDirectShowFilterBlocker>& pBlocker = m_pBlocker;
+    CComPtr<CKMDirectShowFilterBlocker> pBlocker;
     KM_CHECK_CALL_AT(m_owner, CKMDirectShowFilterBlocker::CreateFilterBlocker(&pBlocker));
     KM_CHECK_CALL_AT(m_owner, pBlocker->AttachToGraph(pGraph));
+    m_pBlocker = pBlocker;
     m_pGraph = pGraph;
 
     CComBSTR bstrMediaType;
