@@ -127,6 +127,21 @@ TEST(Logger, ALocationIsPassedOn)
     EXPECT_TRUE(places[5].second.ends_with(L"TestBody")) << "the caller's";
 }
 
+TEST(Logger, ClassIdsAreLoggedByTheirClass)
+{
+    constexpr CLSID CLSID_Missing = GUID_NULL;
+    RecordingLogger logger;
+    logger.OnNewThread([&] {
+        CComPtr<IUnknown> pObject;
+        EXPECT_TRUE(FAILED(KM_CALL(pObject.CoCreateInstance(CLSID_Missing))));
+        EXPECT_TRUE(FAILED(KM_CALL(pObject.CoCreateInstance(CLSID_Missing, nullptr))));
+    });
+    const Strings messages = logger.Messages();
+    ASSERT_EQ(messages.size(), 2u);
+    EXPECT_TRUE(messages[0].ends_with(L"from call pObject.CoCreateInstance(__uuidof(Missing))"));
+    EXPECT_TRUE(messages[1].ends_with(L"from call pObject.CoCreateInstance(__uuidof(Missing), nullptr)"));
+}
+
 TEST(Logger, WithoutListenerNothingIsFormatted)
 {
     RecordingLogger::OnNewThread([] {
