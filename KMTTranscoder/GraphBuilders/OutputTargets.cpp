@@ -1,7 +1,7 @@
 // Binds the sink of a graph to a stream, a file or a reader, by the interfaces that the sink answers.
 #include "KMTTranscoder/GraphBuilders/GraphFactories.h"
 
-#include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KMTWindowsMedia.h"
 #include "Runtime/KMFUri.h"
 #include "Runtime/KMRuntimeLogger.h"
 

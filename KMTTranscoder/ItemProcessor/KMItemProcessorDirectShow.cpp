@@ -1,10 +1,10 @@
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDirectShow.h"
 
 #include "Helper/GraphEvents.h"
-#include "KMTTranscoder/Helper/KavoDigital/KDAcceleration.h"
+#include "KMTTranscoder/Helper/EncoderSetup/KDAcceleration.h"
 #include "KMTTranscoder/Helper/Metadata/MetadataHelper.h"
-#include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
-#include "KMTTranscoder/Helper/WindowsMedia/WriterCallbacks.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KMTWindowsMedia.h"
+#include "KMTTranscoder/Helper/EncoderSetup/WriterCallbacks.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "Interfaces/KMTTranscoders.h"

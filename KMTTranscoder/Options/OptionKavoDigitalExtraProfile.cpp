@@ -1,4 +1,4 @@
-#include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KDProfiles.h"
 #include "KMTTranscoder/Options/ProfileOptions.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"

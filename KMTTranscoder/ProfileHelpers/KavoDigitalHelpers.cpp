@@ -1,6 +1,6 @@
 // The helpers of KavoDigital profiles and of their codecs' extensions. What they allow comes from the encoder profile
 // that the profile names as its base.
-#include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KDProfiles.h"
 #include "KMTTranscoder/ProfileHelpers/HelperClass.h"
 #include "Runtime/Foundation.h"
 

@@ -1,6 +1,6 @@
 // The helpers of the three Windows Media types. Their audio lists are those of the installed codecs, with an entry for
 // each format: values repeat, and a mode without formats has none.
-#include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KMTWindowsMedia.h"
 #include "KMTTranscoder/ProfileHelpers/HelperClass.h"
 #include "KMTTranscoder/ProfileSchema/AudioFormats.h"
 

@@ -1,7 +1,7 @@
 // The MP4/AVC/HEVC encoder's formats. What is allowed comes from the encoder's own profiles: a generic profile names
 // one of them, and the rules keep the settings within what that one offers.
 #include "Interfaces/KMTProfileValues.h"
-#include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KDProfiles.h"
 #include "KMTTranscoder/ProfileSchema/ProfileDefinitions.h"
 
 #include <KMTProfileProperties.h>

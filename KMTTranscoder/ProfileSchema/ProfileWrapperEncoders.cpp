@@ -1,6 +1,6 @@
 #include "KMTTranscoder/ProfileSchema/ProfileReading.h"
 
-#include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KDProfiles.h"
 #include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 
 #include <algorithm>

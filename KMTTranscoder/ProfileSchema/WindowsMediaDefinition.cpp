@@ -1,6 +1,6 @@
 // Windows Media video and audio, as far as codecs are installed.
 #include "Interfaces/KMTProfileValues.h"
-#include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KMTWindowsMedia.h"
 #include "KMTTranscoder/ProfileSchema/ProfileDefinitions.h"
 
 #include <KMTProfileProperties.h>

@@ -1,5 +1,5 @@
 // The typed profiles, and the factory that makes them for clients.
-#include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KMTWindowsMedia.h"
 #include "KMTTranscoder/ObjectMap.h"
 #include "KMTTranscoder/Profiles/TypedProfileXml.h"
 #include "Runtime/Foundation.h"

@@ -2,8 +2,8 @@
 #include "Interfaces/KMTProfileValues.h"
 #include "KMTTranscoder/GraphBuilders/Encode/FilmPresets.h"
 #include "KMTTranscoder/GraphBuilders/Encode/MpegEncoding.h"
-#include "KMTTranscoder/Helper/KavoDigital/KDParameters.h"
-#include "KMTTranscoder/Helper/KavoDigital/KDProfiles.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KDParameters.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KDProfiles.h"
 
 #include <KavoEncoder.h>
 #include <KavoFilters.h>

@@ -2,7 +2,7 @@
 #include "Helper/FileAccess.h"
 #include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
 #include "KMTTranscoder/GraphBuilders/Encode/WindowsMediaEncoding.h"
-#include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KMTWindowsMedia.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"

@@ -3,7 +3,7 @@
 #include "KMTTranscoder/GraphBuilders/AsfWriterChain.h"
 #include "KMTTranscoder/GraphBuilders/Encode/RealtimeEncoding.h"
 #include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
-#include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KMTWindowsMedia.h"
 #include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMCFPropertyAccessor.h"

@@ -1,7 +1,7 @@
 // The stream of an ASF writer, for a client that reads it while the graph runs.
 #include "Interfaces/KMTRealtime.h"
 #include "KMTTranscoder/GraphBuilders/GraphFactories.h"
-#include "KMTTranscoder/Helper/WindowsMedia/KMTWindowsMedia.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KMTWindowsMedia.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMFifoRingBuffer.h"
 #include "Runtime/SequentialReaderControl.h"

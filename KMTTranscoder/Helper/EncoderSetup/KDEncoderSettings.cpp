@@ -1,0 +1,290 @@
+// The settings of the encoder's components: size, rate control, coding tools, sound.
+#include "KMTTranscoder/Helper/PixelAspect.h"
+#include "KMTTranscoder/Helper/EncoderSetup/KDAcceleration.h"
+#include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KDParameters.h"
+#include "Runtime/Foundation.h"
+
+#include <algorithm>
+
+namespace KDHelper
+{
+namespace
+{
+constexpr GUID ProfileWithSoftwareSwitch = KMTContainer::Mp4Avc;
+
+// 1 worst, 6 best.
+int GetQualityLevel(double quality)
+{
+    constexpr double limits[] = {0.17, 0.34, 0.51, 0.68, 0.85};
+    const auto limit = std::ranges::find_if(limits, [=](double highest) { return quality <= highest; });
+    return static_cast<int>(limit - limits) + 1;
+}
+
+// Coding tools as the encoder's keys. Some are sent for generic profiles only.
+template <class Features> struct FeatureKey
+{
+    const char* key;
+    LONG Features::*feature;
+    bool isGenericOnly = false;
+};
+constexpr FeatureKey<AspFeatureSet> AspKeys[] = {
+    {"mpeg4.features.4mv", &AspFeatureSet::FourMotionVectors},
+    {"mpeg4.features.unrestricted_motion_vectors", &AspFeatureSet::UnrestrictedMotionVectors},
+    {"mpeg4.features.bi_prediction", &AspFeatureSet::BiPrediction},
+    {"mpeg4.features.quarter_pixel", &AspFeatureSet::QuarterPixel},
+    {"mpeg4.mpeg_quantization", &AspFeatureSet::MpegQuantization, true},
+    {"mpeg4.features.global_motion_compensation", &AspFeatureSet::GlobalMotionCompensation, true},
+    {"mpeg4.psychovisual_flags.picture", &AspFeatureSet::PsychoVisualPicture, true},
+    {"mpeg4.psychovisual_flags.macroblock", &AspFeatureSet::PsychoVisualMacroBlock, true},
+};
+constexpr FeatureKey<AvcFeatureSet> AvcKeys[] = {
+    {"avc.features.bi_prediction", &AvcFeatureSet::BiPrediction},
+    {"avc.features.deblocking", &AvcFeatureSet::Deblocking},
+    {"avc.features.cabac", &AvcFeatureSet::Cabac},
+    {"avc.features.weighted_prediction", &AvcFeatureSet::WeightedPrediction},
+    {"avc.features.EightEightTransform", &AvcFeatureSet::Transform8x8},
+    {"avc.deblocking_strength", &AvcFeatureSet::DeblockingStrength, true},
+    {"avc.psychovisual_flags.picture_level", &AvcFeatureSet::PsychoVisualPicture, true},
+    {"avc.psychovisual_flags.macroblock_level", &AvcFeatureSet::PsychoVisualMacroBlock, true},
+};
+constexpr FeatureKey<HevcFeatureSet> HevcKeys[] = {
+    {"hevc.features.bi_prediction", &HevcFeatureSet::BiPrediction},
+    {"hevc.features.deblocking", &HevcFeatureSet::Deblocking},
+    {"hevc.features.weighted_prediction", &HevcFeatureSet::WeightedPrediction},
+    {"hevc.deblocking_strength", &HevcFeatureSet::DeblockingStrength, true},
+};
+
+// Writes the coding tools of one codec family.
+class CodecWriter
+{
+public:
+    CodecWriter(const CProfileWrapper& profileWrapper, IUnknown* pKDProfile, const CComBSTR& codec)
+        : m_profileWrapper(profileWrapper), m_pKDProfile(pKDProfile), m_group(pKDProfile, "video.encoder.name", codec)
+    {
+        CComPtr<IKMTranscoderProfileGeneric> pGenericProfile;
+        profileWrapper.GetGenericProfile(&pGenericProfile);
+        m_isGeneric = pGenericProfile != nullptr;
+    }
+
+    // A failure so far leaves all tools off.
+    template <class Features, size_t Count>
+    void WriteFeatures(const FeatureKey<Features> (&keys)[Count],
+                       HRESULT (CProfileWrapper::*getFeatures)(Features*) const, HRESULT& hr) const
+    {
+        Features features{};
+        if (SUCCEEDED(hr))
+            hr = (m_profileWrapper.*getFeatures)(&features);
+        for (const FeatureKey<Features>& row : keys)
+        {
+            if (m_isGeneric || !row.isGenericOnly)
+                SetParamInt(m_pKDProfile, features.*row.feature, row.key, m_group);
+        }
+    }
+    void WriteReferenceFrames(const std::string& family) const
+    {
+        WriteUInt(family + ".max_reference_frames", m_profileWrapper.GetMaxReferenceFrames());
+    }
+    void WriteGroupOfPictures(const std::string& family) const
+    {
+        if (!m_isGeneric)
+            return;
+        WriteUInt(family + ".max_gop_size", m_profileWrapper.GetMaxGopSize());
+        WriteUInt(family + ".min_gop_size", m_profileWrapper.GetMinGopSize());
+        WriteUInt(family + ".max_consecutive_b_frames", m_profileWrapper.GetMaxConsecutiveBFrames());
+        WriteUInt(family + ".system.number_threads", m_profileWrapper.GetThreads());
+    }
+    void WriteQuality(const std::string& family) const
+    {
+        if (m_isGeneric)
+            SetParamInt(m_pKDProfile, GetQualityLevel(m_profileWrapper.GetEncodingQuality()),
+                        (family + ".quality").c_str(), m_group);
+    }
+    // One profile may use Intel's hardware without being told how.
+    void WriteSoftwareSwitch() const
+    {
+        if (m_profileWrapper.GetKdProfileType() != ProfileWithSoftwareSwitch)
+            return;
+        std::wstring name;
+        AccelerationValueToName(m_profileWrapper.GetHardwareAcceleration(), name);
+        SetParamInt(m_pKDProfile, name != L"INTEL MSDK", "avc.features.forceSoftware", "avcenc.0");
+    }
+    void WriteFourCC(HRESULT& hr) const
+    {
+        CComBSTR text;
+        if (SUCCEEDED(hr))
+            hr = m_profileWrapper.GetFourCC(&text);
+        const std::string code = ToParamText(text);
+        if (text.Length() == 4 && code.size() == 4)
+            SetParamUInt(m_pKDProfile, MAKEFOURCC(code[0], code[1], code[2], code[3]), "mpeg4.customfourcc", m_group);
+    }
+
+private:
+    void WriteUInt(const std::string& key, LONG value) const
+    {
+        SetParamUInt(m_pKDProfile, static_cast<unsigned>(value), key.c_str(), m_group);
+    }
+
+    const CProfileWrapper& m_profileWrapper;
+    IUnknown* m_pKDProfile;
+    ParamGroup m_group;
+    bool m_isGeneric;
+};
+} // namespace
+
+void ApplyFrameRate(const CProfileWrapper& profileWrapper, IUnknown* pKDProfile, const CComBSTR& codec, HRESULT& hr)
+{
+    double frameRate = 25.0;
+    if (SUCCEEDED(hr))
+        hr = profileWrapper.GetFrameRate(&frameRate);
+    // 0 is the source's rate, and so is one that makes no sense.
+    const bool isUsable = frameRate > 0.0 && frameRate < 1e6;
+    const ParamGroup group(pKDProfile, "video.framerate.name", codec);
+    SetParamUInt(pKDProfile, 100, "video.time.increment", group);
+    SetParamUInt(pKDProfile, isUsable ? static_cast<unsigned>(frameRate * 100 + 0.5) : 0, "video.time.resolution",
+                 group);
+}
+
+void ApplyCodecSettings(const CProfileWrapper& profileWrapper, IUnknown* pKDProfile, const CComBSTR& codec, HRESULT& hr)
+{
+    const CodecWriter writer(profileWrapper, pKDProfile, codec);
+    const std::wstring name = codec.Text();
+    if (name == L"mpeg4" || name == L"h263")
+    {
+        writer.WriteFeatures(AspKeys, &CProfileWrapper::GetAspFeatures, hr);
+        writer.WriteGroupOfPictures("mpeg4");
+        writer.WriteQuality("mpeg4");
+    }
+    else if (name == L"avc")
+    {
+        writer.WriteFeatures(AvcKeys, &CProfileWrapper::GetAvcFeatures, hr);
+        writer.WriteReferenceFrames("avc");
+        writer.WriteGroupOfPictures("avc");
+        writer.WriteQuality("avc");
+        writer.WriteSoftwareSwitch();
+    }
+    else if (name == L"hevc")
+    {
+        writer.WriteFeatures(HevcKeys, &CProfileWrapper::GetHevcFeatures, hr);
+        writer.WriteReferenceFrames("hevc");
+        writer.WriteGroupOfPictures("hevc");
+        writer.WriteQuality("hevc");
+    }
+    else if (name == L"mjpg")
+        writer.WriteQuality("mjpg");
+    writer.WriteFourCC(hr);
+}
+
+HRESULT ApplyVideoSize(const CProfileWrapper& profileWrapper, IUnknown* pKDProfile, const CComBSTR& codec,
+                       int streamIndex)
+{
+    if (!pKDProfile)
+        return E_POINTER;
+    const DWORD width = static_cast<DWORD>(profileWrapper.GetWidth());
+    const DWORD height = static_cast<DWORD>(profileWrapper.GetHeight());
+    const ParamGroup group(pKDProfile, "video.resize.name", codec, streamIndex);
+    SetParamUInt(pKDProfile, width, "video.size.width", group);
+    SetParamUInt(pKDProfile, height, "video.size.height", group);
+    SetParamUInt(pKDProfile, profileWrapper.GetResizeMethod(), "video.resizer.method", group);
+    SetParamUInt(pKDProfile, profileWrapper.GetFramePlacement(), "video.resizer.placement", group);
+    LONG displayX = 0, displayY = 0;
+    const HRESULT hr = profileWrapper.GetAspectRatio(&displayX, &displayY);
+    const bool isGiven = displayX > 0 && displayY > 0;
+    if (isGiven)
+    {
+        DWORD pixelX = 0, pixelY = 0;
+        DisplayToPixelAspect(width, height, static_cast<DWORD>(displayX), static_cast<DWORD>(displayY), &pixelX,
+                             &pixelY);
+        SetParamUInt(pKDProfile, pixelX, "video.par.width", group);
+        SetParamUInt(pKDProfile, pixelY, "video.par.height", group);
+        if (!width || !height)
+        {
+            // Only the encoder knows the size that the picture will have.
+            SetParamUInt(pKDProfile, static_cast<unsigned>(displayX), "video.dar.width", group);
+            SetParamUInt(pKDProfile, static_cast<unsigned>(displayY), "video.dar.height", group);
+        }
+    }
+    SetParamInt(pKDProfile, isGiven ? 0 : 2, "video.par.calc.type", nullptr);
+    SetParamInt(pKDProfile, isGiven ? 2 : 1, "video.dar.calc.type", nullptr);
+    return hr;
+}
+
+HRESULT ApplyAisr(const CProfileWrapper& profileWrapper, IUnknown* pKDProfile, const CComBSTR& codec, int streamIndex)
+{
+    if (!pKDProfile)
+        return E_POINTER;
+    const LUID adapter = profileWrapper.GetAisrLuid();
+    const ParamGroup group(pKDProfile, "video.aisr.name", codec, streamIndex);
+    SetParamUInt(pKDProfile, static_cast<unsigned>(profileWrapper.GetAisrModel()), "aisr.model", group);
+    SetParamInt(pKDProfile, profileWrapper.GetAisrHwa(), "aisr.hwa", group);
+    SetParamInt(pKDProfile, profileWrapper.GetAisrHwaEngine(), "aisr.hwa_engine", group);
+    SetParamInt(pKDProfile, static_cast<int>(adapter.LowPart), "aisr.luid.low", group);
+    SetParamInt(pKDProfile, adapter.HighPart, "aisr.luid.high", group);
+    return S_OK;
+}
+
+HRESULT ApplyVideoBitrate(const CProfileWrapper& profileWrapper, IUnknown* pKDProfile, const CComBSTR& codec,
+                          const int* isInterlacing, int streamIndex)
+{
+    if (!pKDProfile)
+        return E_POINTER;
+    const CComQIPtr<IKDProfile> pProfile(pKDProfile);
+    const HRESULT hr = pProfile ? pProfile->SetRateControlMode(profileWrapper.GetVideoBitrateMode()) : E_NOINTERFACE;
+    ULONG bitrate = static_cast<ULONG>(profileWrapper.GetVideoBitrate());
+    if (_wcsicmp(codec ? codec.m_str : L"", L"avc") != 0)
+    {
+        const CComQIPtr<IKDBitrateLimits> pLimits(pKDProfile);
+        const ParamGroup frameRate(pKDProfile, "video.framerate.name", codec, streamIndex);
+        ULONG minimum = 0, maximum = 0, unused = 0;
+        if (pLimits && SUCCEEDED(pLimits->GetBitrateLimits(profileWrapper.GetWidth(), profileWrapper.GetHeight(),
+                                                           GetParamUInt(pKDProfile, "video.time.increment", frameRate),
+                                                           GetParamUInt(pKDProfile, "video.time.resolution", frameRate),
+                                                           *isInterlacing, &minimum, &maximum, &unused, streamIndex)))
+            bitrate = std::min(std::max(bitrate, minimum), maximum);
+    }
+    SetParamUInt(pKDProfile, bitrate, "video.bitrate",
+                 ParamGroup(pKDProfile, "video.encoder.name", codec, streamIndex));
+    return hr;
+}
+
+void ApplyAudioStream(const CProfileWrapper& profileWrapper, IUnknown* pKDProfile, int streamIndex, HRESULT& hr)
+{
+    constexpr std::pair<LONG, int> channelCodes[] = {{1, 1}, {2, 2}, {4, 3}, {6, 4}, {8, 5}};
+    CComBSTR codec, mode;
+    if (SUCCEEDED(hr))
+        hr = profileWrapper.GetKdAudioCodecName(&codec, streamIndex);
+    if (SUCCEEDED(hr))
+        hr = profileWrapper.GetKdAudioCodecMode(&mode, streamIndex);
+    SetParamStringAt(pKDProfile, codec, "audio.stream.codec", streamIndex, "filtergraph");
+    SetParamStringAt(pKDProfile, mode, "audio.stream.codec.mode", streamIndex, "filtergraph");
+
+    const auto channels =
+        std::ranges::find(channelCodes, profileWrapper.GetChannels(streamIndex), &std::pair<LONG, int>::first);
+    const double percent = profileWrapper.GetAmpFactor(streamIndex) * 100.0;
+    const ParamGroup group(pKDProfile, "audio.encoder.name", codec, streamIndex);
+    SetParamInt(pKDProfile, 1, "soundproc.resample.enabled", group);
+    SetParamInt(pKDProfile, 1, "soundproc.remix.enabled", group);
+    SetParamInt(pKDProfile, channels == std::end(channelCodes) ? 2 : channels->second, "soundproc.channels", group);
+    SetParamUInt(pKDProfile, static_cast<unsigned>(profileWrapper.GetSampleRate(streamIndex)), "soundproc.samplingrate",
+                 group);
+    SetParamUInt(pKDProfile, static_cast<unsigned>(profileWrapper.GetAudioBitrate(streamIndex)), "audio.bitrate",
+                 group);
+    SetParamUInt(pKDProfile, static_cast<unsigned>(profileWrapper.GetBitsPerSample(streamIndex)), "soundproc.bitdepth",
+                 group);
+    SetParamInt(pKDProfile, profileWrapper.GetUpMixing(streamIndex), "soundproc.upmixmode", group);
+    SetParamInt(pKDProfile, profileWrapper.GetDownMixing(streamIndex), "soundproc.downmixmode", group);
+    SetParamInt(pKDProfile, 0, "soundproc.float", group);
+    SetParamUInt(pKDProfile, percent > 0 && percent < 1e9 ? static_cast<unsigned>(percent) : 0, "soundproc.ampfactor",
+                 group);
+}
+
+HRESULT ApplyAcceleration(const CProfileWrapper& profileWrapper, IUnknown* pKDProfile)
+{
+    std::wstring name;
+    if (!AccelerationValueToName(profileWrapper.GetHardwareAcceleration(), name) || name == L"Kavo Digital")
+        return S_OK;
+    CComPtr<IKDHardwareAcceleration> pAcceleration;
+    const HRESULT hr = pKDProfile->QueryInterface(&pAcceleration);
+    return FAILED(hr) ? hr : SetHWA(pKDProfile, CComBSTR(name), CComBSTR(L"1"));
+}
+} // namespace KDHelper
