@@ -1,7 +1,7 @@
 // The encoder part of a Windows Media stream, made from plain settings rather than from an encoder profile.
 #pragma once
 
-#include "KMTTranscoder/ProfileSchema/Dictionary.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/Dictionary.h"
 
 #include <dshow.h>
 

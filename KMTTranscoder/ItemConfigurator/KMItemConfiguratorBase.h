@@ -1,7 +1,7 @@
 // A node in the tree of what a transcoder converts: its metadata, its options and its named children.
 #pragma once
 
-#include "KMTTranscoder/Helper/Metadata/MetaDataMap.h"
+#include "KMTTranscoder/Options/MetaDataMap.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 
 #include <comutils.h>

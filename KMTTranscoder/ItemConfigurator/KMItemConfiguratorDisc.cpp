@@ -1,7 +1,7 @@
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorDisc.h"
 
 #include "KMTTranscoder/Options/ListOptions.h"
-#include "KMTTranscoder/Options/OptionEstimatedOutputSize.h"
+#include "KMTTranscoder/ItemConfigurator/OptionEstimatedOutputSize.h"
 #include "KMTTranscoder/Options/ProfileOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"

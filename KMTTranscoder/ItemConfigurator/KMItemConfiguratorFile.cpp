@@ -2,7 +2,7 @@
 
 #include "KMTTranscoder/Options/ListOptions.h"
 #include "KMTTranscoder/Options/MetaDataOptions.h"
-#include "KMTTranscoder/Options/OptionEstimatedOutputSize.h"
+#include "KMTTranscoder/ItemConfigurator/OptionEstimatedOutputSize.h"
 #include "KMTTranscoder/Options/ProfileOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"

@@ -3,7 +3,7 @@
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorFile.h"
 #include "KMTTranscoder/Options/ListOptions.h"
 #include "KMTTranscoder/Options/MetaDataOptions.h"
-#include "KMTTranscoder/Options/OptionEstimatedOutputSize.h"
+#include "KMTTranscoder/ItemConfigurator/OptionEstimatedOutputSize.h"
 #include "KMTTranscoder/Options/ProfileOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "Runtime/Foundation.h"

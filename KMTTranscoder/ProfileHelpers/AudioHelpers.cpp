@@ -2,7 +2,7 @@
 #include "KMTTranscoder/ProfileHelpers/HelperClass.h"
 #include "KMTTranscoder/ProfileSchema/AacCapabilities.h"
 #include "KMTTranscoder/ProfileSchema/AudioFormats.h"
-#include "KMTTranscoder/ProfileSchema/Dictionary.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/Dictionary.h"
 
 namespace ProfileHelpers
 {

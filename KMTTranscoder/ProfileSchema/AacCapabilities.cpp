@@ -1,7 +1,7 @@
 #include "KMTTranscoder/ProfileSchema/AacCapabilities.h"
 
 #include "KMTTranscoder/ProfileSchema/AacFormats.h"
-#include "KMTTranscoder/ProfileSchema/Dictionary.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/Dictionary.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 // What the kinds of MPEG streams and discs allow, for generic and typed profiles alike.
 #pragma once
 
-#include "KMTTranscoder/ProfileSchema/Dictionary.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/Dictionary.h"
 #include "KMTTranscoder/ProfileSchema/PictureLimits.h"
 
 #include <vector>

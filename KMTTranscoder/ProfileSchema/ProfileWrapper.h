@@ -3,7 +3,7 @@
 
 #include "Interfaces/KMTOptions.h"
 #include "Interfaces/KMTProfiles.h"
-#include "KMTTranscoder/ProfileSchema/Dictionary.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/Dictionary.h"
 #include "KMTTranscoder/ProfileSchema/ProfileValidation.h"
 
 #include <atlbase.h>

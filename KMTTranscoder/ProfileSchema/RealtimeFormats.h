@@ -1,7 +1,7 @@
 // What is true of each realtime stream, by the name that its profile has; the graph factories have rows of their own.
 #pragma once
 
-#include "KMTTranscoder/ProfileSchema/Dictionary.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/Dictionary.h"
 
 #include <string_view>
 

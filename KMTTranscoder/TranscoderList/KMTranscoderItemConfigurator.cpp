@@ -5,7 +5,7 @@
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorAudioCD.h"
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorFile.h"
 #include "KMTTranscoder/Options/ListOptions.h"
-#include "KMTTranscoder/Options/OptionEstimatedOutputSize.h"
+#include "KMTTranscoder/ItemConfigurator/OptionEstimatedOutputSize.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"

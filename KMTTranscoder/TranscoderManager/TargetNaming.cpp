@@ -1,7 +1,7 @@
 #include "KMTTranscoder/TranscoderManager/TargetNaming.h"
 
 #include "Interfaces/KMTItems.h"
-#include "KMTTranscoder/Helper/Metadata/MetaDataMap.h"
+#include "KMTTranscoder/Options/MetaDataMap.h"
 #include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/KMRuntimeLogger.h"

@@ -1,7 +1,7 @@
 // A tree of items with options and metadata, and a view of metadata, for tests of what reads them.
 #pragma once
 
-#include "KMTTranscoder/Helper/Metadata/MetadataKeys.h"
+#include "KMTTranscoder/Options/MetadataKeys.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "Support/Com.h"
 

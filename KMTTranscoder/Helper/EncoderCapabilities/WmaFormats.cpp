@@ -2,7 +2,7 @@
 #include "KMTTranscoder/Helper/EncoderCapabilities/KMTWindowsMedia.h"
 
 #include "Interfaces/KMTProfileValues.h"
-#include "KMTTranscoder/ProfileSchema/Dictionary.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/Dictionary.h"
 #include "Runtime/KMRuntimeLogger.h"
 
 #include <atlbase.h>

@@ -3,7 +3,7 @@
 // Every call uses a library handler of its own, so calls may run side by side.
 #pragma once
 
-#include "KMTTranscoder/Helper/Metadata/MetadataKeys.h"
+#include "KMTTranscoder/Options/MetadataKeys.h"
 
 #include <objbase.h>
 

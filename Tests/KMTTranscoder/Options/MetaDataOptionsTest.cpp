@@ -1,6 +1,6 @@
 #include "KMTTranscoder/Options/MetaDataOptions.h"
 
-#include "KMTTranscoder/Helper/Metadata/MetaDataMap.h"
+#include "KMTTranscoder/Options/MetaDataMap.h"
 #include "Support/FakeItems.h"
 
 namespace

@@ -1,6 +1,6 @@
 // What encoders get for the value names of profiles, and what the AAC encoder takes.
 #include "KMTTranscoder/ProfileSchema/AacCapabilities.h"
-#include "KMTTranscoder/ProfileSchema/Dictionary.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/Dictionary.h"
 
 #include <gtest/gtest.h>
 

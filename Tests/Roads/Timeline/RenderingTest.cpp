@@ -1,7 +1,7 @@
 // What comes out of timelines, judged by decoding it.
 #include "Support/TimelineClient.h"
 
-#include "KMTTranscoder/Helper/Metadata/MetadataKeys.h"
+#include "KMTTranscoder/Options/MetadataKeys.h"
 
 #include <algorithm>
 #include <thread>

@@ -1,7 +1,7 @@
 // The metadata of an item, read and changed by clients, options and jobs.
 #pragma once
 
-#include "KMTTranscoder/Helper/Metadata/MetadataKeys.h"
+#include "KMTTranscoder/Options/MetadataKeys.h"
 
 #include <mutex>
 

@@ -1,4 +1,4 @@
-#include "KMTTranscoder/Helper/Metadata/MetadataKeys.h"
+#include "KMTTranscoder/Options/MetadataKeys.h"
 
 #include "Interfaces/KMTItems.h"
 #include "Runtime/Foundation.h"

@@ -1,4 +1,4 @@
-#include "KMTTranscoder/Options/OptionEstimatedOutputSize.h"
+#include "KMTTranscoder/ItemConfigurator/OptionEstimatedOutputSize.h"
 
 #include "KMTTranscoder/Options/ItemTree.h"
 #include "KMTTranscoder/Options/OptionContainer.h"

@@ -1,4 +1,4 @@
-#include "KMTTranscoder/Options/OptionEstimatedOutputSize.h"
+#include "KMTTranscoder/ItemConfigurator/OptionEstimatedOutputSize.h"
 
 #include "KMTTranscoder/Options/ProfileOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"

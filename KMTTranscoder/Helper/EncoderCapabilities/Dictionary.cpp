@@ -1,4 +1,4 @@
-#include "KMTTranscoder/ProfileSchema/Dictionary.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/Dictionary.h"
 
 #include "Interfaces/KMTProfileValues.h"
 

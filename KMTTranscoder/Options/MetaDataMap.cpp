@@ -1,4 +1,4 @@
-#include "KMTTranscoder/Helper/Metadata/MetaDataMap.h"
+#include "KMTTranscoder/Options/MetaDataMap.h"
 
 #include "Runtime/Foundation.h"
 
