@@ -1,6 +1,5 @@
 #include "KMTTranscoder/Options/ProfileOptions.h"
 
-#include "KMTTranscoder/GraphBuilders/KMTTranscoderDirectShowGraphFactoryRegistry.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "Runtime/Foundation.h"
@@ -185,19 +184,10 @@ HRESULT COptionSetEncoderProfileEx::CreateValidProfileFromProfile(IKMTranscoderP
     if (!ppValidProfile)
         return E_POINTER;
     *ppValidProfile = nullptr;
-    HRESULT hr = CheckProfile(pProfile);
+    const HRESULT hr = CheckProfile(pProfile);
     if (FAILED(hr))
         return hr;
-    return m_item.Use([&](const Item& item) {
-        using Registry = CKMTTranscoderDirectShowGraphFactoryRegistry;
-        Registry* registry = nullptr;
-        hr = Registry::GetTranscoderDirectShowGraphFactoryRegistry(&registry);
-        if (FAILED(hr))
-            return hr;
-        hr = registry->CreateValidProfileFromProfile(item.options, m_pObjectInfo, pProfile, ppValidProfile);
-        Registry::ReleaseTranscoderDirectShowGraphFactoryRegistry();
-        return hr;
-    });
+    return m_validation.Use([&](const Validation& validate) { return validate(pProfile, ppValidProfile); });
 }
 
 HRESULT COptionSetEncoderProfileEx::SetProfile(IKMTranscoderProfile* pProfile)
@@ -221,4 +211,10 @@ HRESULT COptionSetEncoderProfileEx::SetProfile(IKMTranscoderProfile* pProfile)
         m_pProfile = pProfile;
         return hr;
     });
+}
+
+void COptionSetEncoderProfileEx::ReleaseOwner()
+{
+    m_item.Set({});
+    m_validation.Set(nullptr);
 }

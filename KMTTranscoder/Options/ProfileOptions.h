@@ -103,10 +103,12 @@ public:
     // Also adds or removes the hardware-acceleration option of the KavoDigital encoder.
     HRESULT SetProfile(IKMTranscoderProfile* pProfile) override;
 
-    void SetObjectInfo(IKMRTTObjectInfo* info) { m_pObjectInfo = info; }
+    // Makes a copy of a profile that fits the item's source.
+    using Validation = std::function<HRESULT(IKMTranscoderProfile*, IKMTranscoderProfile**)>;
+    void SetValidation(Validation validation) { m_validation.Set(std::move(validation)); }
     // Both belong to the item.
     void SetItem(COptionContainer* options, ProfilePair* pair) { m_item.Set({options, pair}); }
-    void ReleaseOwner() override { m_item.Set({}); }
+    void ReleaseOwner() override;
 
 private:
     struct Item
@@ -115,8 +117,8 @@ private:
         ProfilePair* pair = nullptr;
         explicit operator bool() const { return options && pair; }
     };
-    CComPtr<IKMRTTObjectInfo> m_pObjectInfo;
     COwnerLink<Item> m_item;
+    COwnerLink<Validation> m_validation;
 };
 
 class COptionKavoDigitalExtraProfile : public COptionObject<IKMTranscoderOptionKavoDigitalExtraProfile>

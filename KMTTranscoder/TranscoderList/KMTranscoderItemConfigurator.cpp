@@ -1,5 +1,6 @@
 #include "KMTTranscoder/TranscoderList/KMTranscoderItemConfigurator.h"
 
+#include "KMTTranscoder/GraphBuilders/KMTTranscoderDirectShowGraphFactoryRegistry.h"
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
 #include "KMTTranscoder/Helper/Timelines.h"
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorAudioCD.h"
@@ -132,7 +133,12 @@ HRESULT CKMTranscoderItemConfigurator::DescribeSource(IKMRTTObjectInfo* pObjectI
 {
     m_bIsVideo = videoStreams > 0;
     KM_TRY(SetSupportedProfileTypes(m_bIsVideo, audioStreams > 0));
-    m_pEncoderProfile->SetObjectInfo(pObjectInfo);
+    m_pEncoderProfile->SetValidation([this, pInfo = CComPtr<IKMRTTObjectInfo>(pObjectInfo)](
+                                         IKMTranscoderProfile* pProfile, auto** ppValidProfile) {
+        const CGraphFactoryRegistryHolder registry;
+        return registry ? registry->CreateValidProfileFromProfile(m_pOptionContainer, pInfo, pProfile, ppValidProfile)
+                        : registry.Result();
+    });
     const auto getProfile = [this](CProfileWrapper* pProfile) {
         *pProfile = GetProfileWrapper();
         return S_OK;
