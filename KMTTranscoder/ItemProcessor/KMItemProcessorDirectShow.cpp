@@ -1,7 +1,7 @@
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDirectShow.h"
 
 #include "Helper/GraphEvents.h"
-#include "KMTTranscoder/Helper/EncoderSetup/KDAcceleration.h"
+#include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
 #include "KMTTranscoder/Helper/Metadata/MetadataHelper.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KMTWindowsMedia.h"
 #include "KMTTranscoder/Helper/EncoderSetup/WriterCallbacks.h"

@@ -1,7 +1,7 @@
 // The lists that clients can ask for: hardware accelerations, system information and languages. No list changes once
 // its object is made, so nothing is locked.
 #include "Interfaces/KMTSystem.h"
-#include "KMTTranscoder/Helper/EncoderSetup/KDAcceleration.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KDAcceleration.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/SystemInformation.h"
 #include "KMTTranscoder/ObjectMap.h"
 #include "KMTTranscoder/System/Iso639LanguageTable.h"

@@ -2,7 +2,6 @@
 // stands in an encoder profile, which is filled here.
 #include "KMTTranscoder/GraphBuilders/GraphFactories.h"
 #include "KMTTranscoder/GraphBuilders/Transform/PictureTarget.h"
-#include "KMTTranscoder/Helper/EncoderSetup/KDAcceleration.h"
 #include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDParameters.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDProfiles.h"

@@ -28,4 +28,16 @@ void ApplyCodecSettings(const CProfileWrapper& profileWrapper, IUnknown* pKDProf
                         HRESULT& hr);
 void ApplyAudioStream(const CProfileWrapper& profileWrapper, IUnknown* pKDProfile, int streamIndex, HRESULT& hr);
 HRESULT ApplyAcceleration(const CProfileWrapper& profileWrapper, IUnknown* pKDProfile);
+
+// Writes to a working profile: an acceleration ("NVIDIA CUDA", "1"), and the part of the source's picture to encode, as
+// edges in pixels.
+HRESULT SetHWA(IUnknown* pKDProfile, BSTR key, BSTR value);
+HRESULT SetCroppingRectangle(const CProfileWrapper& profileWrapper, IUnknown* pKDProfile, LONG top, LONG left,
+                             LONG right, LONG bottom);
+
+// The object has the parameter set that the encoder ran with.
+void DeleteTwoPassFiles(IUnknown* pObject, unsigned videoStreamCount, unsigned audioStreamCount);
 } // namespace KDHelper
+
+// Not used by the engine.
+HRESULT GetSubtitleOptionFromVariant(const VARIANT& value, IKMTranscoderOptionSubtitle** ppOption);

@@ -1,8 +1,9 @@
-// The settings of the encoder's components: size, rate control, coding tools, sound.
-#include "KMTTranscoder/Helper/PixelAspect.h"
-#include "KMTTranscoder/Helper/EncoderSetup/KDAcceleration.h"
-#include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
+// The settings of the encoder's components: size, rate control, coding tools, sound, acceleration; and the files that
+// they leave.
+#include "KMTTranscoder/Helper/EncoderCapabilities/KDAcceleration.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDParameters.h"
+#include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
+#include "KMTTranscoder/Helper/PixelAspect.h"
 #include "Runtime/Foundation.h"
 
 #include <algorithm>
@@ -130,6 +131,16 @@ private:
     ParamGroup m_group;
     bool m_isGeneric;
 };
+
+void DeleteTwoPassFile(IUnknown* pObject, const char* codecKey, const char* encoderKey, unsigned stream)
+{
+    const int index = static_cast<int>(stream);
+    const CComBSTR codec = GetParamStringAt(pObject, codecKey, index, "filtergraph");
+    const CComBSTR path =
+        GetParamString(pObject, "rate_control.temporary_two_pass_file", ParamGroup(pObject, encoderKey, codec, index));
+    if (path.Length())
+        DeleteFileW(path);
+}
 } // namespace
 
 void ApplyFrameRate(const CProfileWrapper& profileWrapper, IUnknown* pKDProfile, const CComBSTR& codec, HRESULT& hr)
@@ -286,5 +297,44 @@ HRESULT ApplyAcceleration(const CProfileWrapper& profileWrapper, IUnknown* pKDPr
     CComPtr<IKDHardwareAcceleration> pAcceleration;
     const HRESULT hr = pKDProfile->QueryInterface(&pAcceleration);
     return FAILED(hr) ? hr : SetHWA(pKDProfile, CComBSTR(name), CComBSTR(L"1"));
+}
+
+HRESULT SetHWA(IUnknown* pKDProfile, BSTR key, BSTR value)
+{
+    const CComQIPtr<IKDHardwareAcceleration> pAcceleration(pKDProfile);
+    if (!pAcceleration)
+        return E_POINTER;
+    KDHardwareAccelerationValue pair{key, value};
+    return pAcceleration->SetValues(1, &pair);
+}
+
+HRESULT SetCroppingRectangle(const CProfileWrapper& profileWrapper, IUnknown* pKDProfile, LONG top, LONG left,
+                             LONG right, LONG bottom)
+{
+    CComBSTR codec;
+    const HRESULT hr = profileWrapper.GetKdVideoCodecName(&codec);
+    if (FAILED(hr))
+        return hr;
+    if (!pKDProfile)
+        return E_POINTER;
+    // Margins as large as the picture leave nothing of it.
+    if (top < 0 || left < 0 || right <= left || bottom <= top)
+        return E_INVALIDARG;
+    const ParamGroup group(pKDProfile, "video.mediatype.name", codec);
+    SetParamUInt(pKDProfile, static_cast<unsigned>(top), "video.crop.rect.top", group);
+    SetParamUInt(pKDProfile, static_cast<unsigned>(left), "video.crop.rect.left", group);
+    SetParamUInt(pKDProfile, static_cast<unsigned>(right), "video.crop.rect.right", group);
+    SetParamUInt(pKDProfile, static_cast<unsigned>(bottom), "video.crop.rect.bottom", group);
+    return hr;
+}
+
+void DeleteTwoPassFiles(IUnknown* pObject, unsigned videoStreamCount, unsigned audioStreamCount)
+{
+    if (!pObject)
+        return;
+    for (unsigned i = 0; i < videoStreamCount; ++i)
+        DeleteTwoPassFile(pObject, "video.stream.codec", "video.encoder.name", i);
+    for (unsigned i = 0; i < audioStreamCount; ++i)
+        DeleteTwoPassFile(pObject, "audio.stream.codec", "audio.encoder.name", i);
 }
 } // namespace KDHelper

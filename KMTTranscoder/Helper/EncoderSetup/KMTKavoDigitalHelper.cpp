@@ -366,3 +366,8 @@ HRESULT ApplySignalType(const CProfileWrapper& profileWrapper, IUnknown* pKDProf
     return hr;
 }
 } // namespace KDHelper
+
+HRESULT GetSubtitleOptionFromVariant(const VARIANT& value, IKMTranscoderOptionSubtitle** ppOption)
+{
+    return CComUtils::CopyVariantToComPointer(&value, ppOption);
+}

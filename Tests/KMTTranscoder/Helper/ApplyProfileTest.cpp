@@ -1,5 +1,5 @@
 // What reaches the encoder of what a job asks for.
-#include "KMTTranscoder/Helper/EncoderSetup/KDAcceleration.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KDAcceleration.h"
 #include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDParameters.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDProfiles.h"

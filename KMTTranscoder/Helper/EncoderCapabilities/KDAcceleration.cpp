@@ -1,10 +1,8 @@
-#include "KMTTranscoder/Helper/EncoderSetup/KDAcceleration.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KDAcceleration.h"
 
-#include "KMTTranscoder/Helper/EncoderCapabilities/KDParameters.h"
+#include "Interfaces/KMTProfileValues.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDProfiles.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/SystemInformation.h"
-
-#include <comutils.h>
 
 namespace KDHelper
 {
@@ -29,16 +27,6 @@ template <class Visitor> void VisitSystemInformation(Visitor&& visit)
     ReadSystemInformation(entries);
     for (const auto& [name, value] : entries)
         visit(name, value);
-}
-
-void DeleteTwoPassFile(IUnknown* pObject, const char* codecKey, const char* encoderKey, unsigned stream)
-{
-    const int index = static_cast<int>(stream);
-    const CComBSTR codec = GetParamStringAt(pObject, codecKey, index, "filtergraph");
-    const CComBSTR path =
-        GetParamString(pObject, "rate_control.temporary_two_pass_file", ParamGroup(pObject, encoderKey, codec, index));
-    if (path.Length())
-        DeleteFileW(path);
 }
 } // namespace
 
@@ -107,48 +95,4 @@ void GetHardwareAccelerationList(std::vector<std::pair<std::wstring, std::wstrin
             list.emplace_back(acceleration, value);
     });
 }
-
-HRESULT SetHWA(IUnknown* pKDProfile, BSTR key, BSTR value)
-{
-    const CComQIPtr<IKDHardwareAcceleration> pAcceleration(pKDProfile);
-    if (!pAcceleration)
-        return E_POINTER;
-    KDHardwareAccelerationValue pair{key, value};
-    return pAcceleration->SetValues(1, &pair);
-}
-
-HRESULT SetCroppingRectangle(const CProfileWrapper& profileWrapper, IUnknown* pKDProfile, LONG top, LONG left,
-                             LONG right, LONG bottom)
-{
-    CComBSTR codec;
-    const HRESULT hr = profileWrapper.GetKdVideoCodecName(&codec);
-    if (FAILED(hr))
-        return hr;
-    if (!pKDProfile)
-        return E_POINTER;
-    // Margins as large as the picture leave nothing of it.
-    if (top < 0 || left < 0 || right <= left || bottom <= top)
-        return E_INVALIDARG;
-    const ParamGroup group(pKDProfile, "video.mediatype.name", codec);
-    SetParamUInt(pKDProfile, static_cast<unsigned>(top), "video.crop.rect.top", group);
-    SetParamUInt(pKDProfile, static_cast<unsigned>(left), "video.crop.rect.left", group);
-    SetParamUInt(pKDProfile, static_cast<unsigned>(right), "video.crop.rect.right", group);
-    SetParamUInt(pKDProfile, static_cast<unsigned>(bottom), "video.crop.rect.bottom", group);
-    return hr;
-}
-
-void DeleteTwoPassFiles(IUnknown* pObject, unsigned videoStreamCount, unsigned audioStreamCount)
-{
-    if (!pObject)
-        return;
-    for (unsigned i = 0; i < videoStreamCount; ++i)
-        DeleteTwoPassFile(pObject, "video.stream.codec", "video.encoder.name", i);
-    for (unsigned i = 0; i < audioStreamCount; ++i)
-        DeleteTwoPassFile(pObject, "audio.stream.codec", "audio.encoder.name", i);
-}
 } // namespace KDHelper
-
-HRESULT GetSubtitleOptionFromVariant(const VARIANT& value, IKMTranscoderOptionSubtitle** ppOption)
-{
-    return CComUtils::CopyVariantToComPointer(&value, ppOption);
-}
