@@ -51,6 +51,7 @@ constexpr LoggedName loggedNames[] = {
     {L"CTranscoderJobDvdToDvd", dvdToDvd},
     {L"CListSources", list, L"CKMTranscoderList"},
     {L"CListWorker", list, L"CKMTranscoderList"},
+    {L"COptionKavoDigitalExtraProfile", L"Options\\OptionKavoDigitalExtraProfile"},
 };
 
 // The folder that the sources stand in: what precedes this file's own place in it.

@@ -1,4 +1,4 @@
-// The encoder profile of an item, typed or generic, and extra profiles of the KavoDigital encoder.
+// The encoder profile of an item, typed or generic.
 #pragma once
 
 #include "Interfaces/KMTItems.h"
@@ -7,7 +7,6 @@
 #include "KMTTranscoder/Options/OptionObject.h"
 
 #include <functional>
-#include <source_location>
 #include <vector>
 
 class COptionContainer;
@@ -119,22 +118,4 @@ private:
     };
     COwnerLink<Item> m_item;
     COwnerLink<Validation> m_validation;
-};
-
-class COptionKavoDigitalExtraProfile : public COptionObject<IKMTranscoderOptionKavoDigitalExtraProfile>
-{
-public:
-    HRESULT GetExtraProfilePath(BSTR* pPath) override;
-    HRESULT SetExtraProfilePath(BSTR path) override;
-    HRESULT GetUseOnlyExtraProfile(VARIANT_BOOL* pOnlyExtra) override
-    {
-        return Get(m_bUseOnlyExtraProfile, pOnlyExtra);
-    }
-    HRESULT SetUseOnlyExtraProfile(VARIANT_BOOL onlyExtra) override;
-
-private:
-    HRESULT LoadProfiles(const std::source_location& caller = std::source_location::current());
-
-    CComBSTR m_bstrExtraProfilePath;
-    VARIANT_BOOL m_bUseOnlyExtraProfile = VARIANT_FALSE;
 };

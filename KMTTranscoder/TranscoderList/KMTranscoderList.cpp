@@ -1,5 +1,6 @@
 // Converts files, tracks of an audio CD and timelines in the order of one list, on a thread of its own.
 #include "KMTTranscoder/Helper/EditingEngineErrorCallback.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/OptionKavoDigitalExtraProfile.h"
 #include "KMTTranscoder/TranscoderList/ListSources.h"
 #include "KMTTranscoder/TranscoderManager/Configurators.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderKinds.h"

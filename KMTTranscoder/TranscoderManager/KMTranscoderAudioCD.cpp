@@ -1,7 +1,7 @@
 // Rips the tracks of an audio CD. There are no items until a disc is loaded.
+#include "KMTTranscoder/Helper/EncoderCapabilities/OptionKavoDigitalExtraProfile.h"
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorAudioCD.h"
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorAudioCD.h"
-#include "KMTTranscoder/Options/ProfileOptions.h"
 #include "KMTTranscoder/TranscoderManager/KMTranscoderBase.h"
 #include "KMTTranscoder/TranscoderManager/TargetNaming.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderKinds.h"

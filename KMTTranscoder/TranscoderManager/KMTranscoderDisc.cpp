@@ -1,6 +1,6 @@
 // Converts titles, angles and chapters of a DVD or Blu-ray into files.
+#include "KMTTranscoder/Helper/EncoderCapabilities/OptionKavoDigitalExtraProfile.h"
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDisc.h"
-#include "KMTTranscoder/Options/ProfileOptions.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderKinds.h"
 #include "KMTTranscoder/TranscoderManager/VideoDiscSource.h"
 

@@ -1,7 +1,7 @@
 // Converts media files, each with the options and the profile of its item.
+#include "KMTTranscoder/Helper/EncoderCapabilities/OptionKavoDigitalExtraProfile.h"
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorFile.h"
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorFile.h"
-#include "KMTTranscoder/Options/ProfileOptions.h"
 #include "KMTTranscoder/TranscoderManager/FilesListSource.h"
 #include "KMTTranscoder/TranscoderManager/KMTranscoderBase.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderKinds.h"

@@ -1,7 +1,7 @@
 // Converts timelines of the editing engine, each with the options and the profile of its item.
+#include "KMTTranscoder/Helper/EncoderCapabilities/OptionKavoDigitalExtraProfile.h"
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorTimeline.h"
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorTimeline.h"
-#include "KMTTranscoder/Options/ProfileOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "KMTTranscoder/TranscoderManager/FilesListSource.h"
 #include "KMTTranscoder/TranscoderManager/KMTranscoderBase.h"

@@ -1,5 +1,5 @@
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDProfiles.h"
-#include "KMTTranscoder/Options/ProfileOptions.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/OptionKavoDigitalExtraProfile.h"
 #include "Support/RecordingLogger.h"
 
 #include <vector>

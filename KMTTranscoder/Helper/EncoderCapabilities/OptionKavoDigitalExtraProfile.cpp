@@ -1,5 +1,6 @@
+#include "KMTTranscoder/Helper/EncoderCapabilities/OptionKavoDigitalExtraProfile.h"
+
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDProfiles.h"
-#include "KMTTranscoder/Options/ProfileOptions.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
