@@ -52,6 +52,7 @@ constexpr LoggedName loggedNames[] = {
     {L"CListSources", list, L"CKMTranscoderList"},
     {L"CListWorker", list, L"CKMTranscoderList"},
     {L"COptionKavoDigitalExtraProfile", L"Options\\OptionKavoDigitalExtraProfile"},
+    {L"KDHelper", L"Helper\\KMTKavoDigitalHelper"},
 };
 
 // The folder that the sources stand in: what precedes this file's own place in it.
