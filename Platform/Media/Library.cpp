@@ -191,7 +191,7 @@ HRESULT CopyText(const std::wstring& text, LPOLESTR* out)
     return S_OK;
 }
 
-HRESULT Input::Open(IByteReader* reader, const char* formats)
+HRESULT Input::Open(IByteReader* reader, REFCLSID component)
 {
     Close();
     if (!reader)
@@ -204,7 +204,7 @@ HRESULT Input::Open(IByteReader* reader, const char* formats)
     m_reader = reader;
     m_io = OpenReaderIo(reader);
     Dictionary options;
-    options.Set("format_whitelist", formats ? formats : GetKnownFormats().c_str());
+    options.Set("format_whitelist", GetReaders(component).c_str());
     const FoundContainer container = SearchContainer(m_io.get(), reader);
     options.Set("skip_initial_bytes", container.junk);
     return OpenContainer(container.format, options);

@@ -67,9 +67,9 @@ public:
     Input(const Input&) = delete;
     Input& operator=(const Input&) = delete;
 
-    // Finds the container by its content and refuses what isn't in the list ("mov,avi"; null: all that the probe
-    // knows). What stands in the file never makes it open another one.
-    HRESULT Open(IByteReader* reader, const char* formats = nullptr);
+    // Finds the container by its content and refuses those that the component doesn't open; GUID_NULL takes all that
+    // are known. What stands in the file never makes it open another one.
+    HRESULT Open(IByteReader* reader, REFCLSID component = GUID_NULL);
     // Bytes that come one after the other, in a container that is known. So much of its playing time is looked at.
     HRESULT OpenLive(IoPtr io, const char* format, std::chrono::microseconds lookAhead);
     void Close();

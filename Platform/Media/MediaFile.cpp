@@ -24,13 +24,13 @@ REFERENCE_TIME GetLongestRunUp(const Input& input)
 }
 } // namespace
 
-HRESULT MediaFile::Open(IByteReader* bytes, const char* formats)
+HRESULT MediaFile::Open(IByteReader* bytes, REFCLSID component)
 {
-    const HRESULT hr = m_input.Open(bytes, formats);
+    const HRESULT hr = m_input.Open(bytes, component);
     if (FAILED(hr))
         return hr;
     m_reader = bytes;
-    m_formats = formats;
+    m_component = component;
     m_facts = DescribeMedia(m_input);
     m_facts.pictures.clear(); // large, and nothing is played of them
     m_packets.Open();
@@ -128,7 +128,7 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
     }
     // Always right, also where the container has no index: from the beginning.
     const CComPtr<IByteReader> reader = m_reader;
-    const HRESULT hr = m_input.Open(reader, m_formats);
+    const HRESULT hr = m_input.Open(reader, m_component);
     if (FAILED(hr))
         return hr;
     m_isAtStart = true;
@@ -244,7 +244,7 @@ HRESULT MediaFile::TellMissing(unsigned* stream, MediaUnit* unit)
 bool MediaFile::HasAnything(unsigned stream) const
 {
     Input whole;
-    if (FAILED(whole.Open(m_reader, m_formats)))
+    if (FAILED(whole.Open(m_reader, m_component)))
         return false;
     for (PacketPtr packet = NewPacket(); whole.Read(packet.get()) == S_OK; av_packet_unref(packet.get()))
     {

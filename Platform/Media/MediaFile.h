@@ -17,7 +17,7 @@ public:
     // isRead: whether somebody wants the packets of a stream; also asked about streams that appear on the way.
     explicit MediaFile(std::function<bool(unsigned stream)> isRead) : m_isRead(std::move(isRead)) {}
 
-    HRESULT Open(IByteReader* bytes, const char* formats = nullptr); // as Input::Open
+    HRESULT Open(IByteReader* bytes, REFCLSID component = GUID_NULL); // as Input::Open
     void Close();
     void Interrupt(bool on);
 
@@ -43,7 +43,7 @@ private:
 
     const std::function<bool(unsigned stream)> m_isRead;
     CComPtr<IByteReader> m_reader;
-    const char* m_formats = nullptr;
+    CLSID m_component{};
     Input m_input;
     PacketReader m_packets{m_input};
     MediaFacts m_facts;

@@ -4,6 +4,8 @@
 #include "ExifOrientation.h"
 #include "Library.h"
 
+#include <KavoFilters.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -11,21 +13,46 @@ namespace Media
 {
 namespace
 {
-// Readers of the codec library, and the name of what each opens. Single pictures have no container.
+// Containers: the reader of the codec library, the name, and the components that open it. Single pictures have no name.
 struct ContainerRow
 {
     const char* reader;
     const wchar_t* name;
+    std::initializer_list<CLSID> components;
 };
 constexpr ContainerRow Containers[] = {
-    {"mov", L"MPEG4"},     {"matroska", L"MATROSKA"}, {"avi", L"AVI"},        {"asf", L"ASF"},
-    {"flv", L"FLV"},       {"ogg", L"OGG"},           {"mpeg", L"MPEG2_PS"},  {"mpegts", L"MPEG2_TS"},
-    {"dv", L"DV"},         {"h264", L"H264"},         {"wtv", L"WTV"},        {"wav", L"WAVE"},
-    {"aiff", L"AIFF"},     {"aac", L"AAC_ADTS"},      {"mp3", L"MP3"},        {"ac3", L"AC3"},
-    {"eac3", L"AC3"},      {"amr", L"AMR"},           {"flac", L"FLAC"},      {"ape", L"APE"},
-    {"wv", L"WAVPACK"},    {"tta", L"TTA"},           {"dts", L"DTS"},        {"caf", L"CAF"},
-    {"au", L"AU"},         {"w64", L"WAVE"},          {"jpeg_pipe", nullptr}, {"png_pipe", nullptr},
-    {"bmp_pipe", nullptr}, {"tiff_pipe", nullptr},    {"webp_pipe", nullptr}, {"gif", nullptr},
+    {"mov", L"MPEG4", {CLSID_KavoMP4Splitter}},
+    {"matroska", L"MATROSKA", {CLSID_KavoMKVSplitter}},
+    {"avi", L"AVI", {CLSID_KavoMP4Splitter, CLSID_AviSplitter}},
+    {"asf", L"ASF", {CLSID_WMAsfReader}},
+    {"flv", L"FLV", {CLSID_KavoFLVSplitter}},
+    {"ogg", L"OGG", {CLSID_KavoOggSplitter}},
+    {"mpeg", L"MPEG2_PS", {CLSID_KavoMPEG2Splitter}},
+    {"mpegts", L"MPEG2_TS", {CLSID_KavoMPEG2Splitter}},
+    {"dv", L"DV", {CLSID_KavoESParser}},
+    {"h264", L"H264", {CLSID_KavoESParser}},
+    {"wtv", L"WTV", {}},
+    {"wav", L"WAVE", {CLSID_KavoESParser, CLSID_WaveParser}},
+    {"aiff", L"AIFF", {CLSID_KavoESParser}},
+    {"aac", L"AAC_ADTS", {CLSID_KavoESParser}},
+    {"mp3", L"MP3", {CLSID_KavoESParser}},
+    {"ac3", L"AC3", {CLSID_KavoESParser}},
+    {"eac3", L"AC3", {CLSID_KavoESParser}},
+    {"amr", L"AMR", {CLSID_KavoESParser}},
+    {"flac", L"FLAC", {CLSID_KavoESParser}},
+    {"ape", L"APE", {CLSID_KavoESParser}},
+    {"wv", L"WAVPACK", {CLSID_KavoESParser}},
+    {"tta", L"TTA", {CLSID_KavoESParser}},
+    {"dts", L"DTS", {CLSID_KavoESParser}},
+    {"caf", L"CAF", {CLSID_KavoESParser}},
+    {"au", L"AU", {CLSID_KavoESParser}},
+    {"w64", L"WAVE", {CLSID_KavoESParser}},
+    {"jpeg_pipe", nullptr, {CLSID_KavoPhotoSource}},
+    {"png_pipe", nullptr, {CLSID_KavoPhotoSource}},
+    {"bmp_pipe", nullptr, {CLSID_KavoPhotoSource}},
+    {"tiff_pipe", nullptr, {CLSID_KavoPhotoSource}},
+    {"webp_pipe", nullptr, {CLSID_KavoPhotoSource}},
+    {"gif", nullptr, {CLSID_KavoPhotoSource}},
 };
 
 const ContainerRow* FindContainer(const AVInputFormat* format)
@@ -285,15 +312,15 @@ StreamFacts DescribeStream(const Input& input, const AVStream& stream, bool isIm
 }
 } // namespace
 
-const std::string& GetKnownFormats()
+std::string GetReaders(REFCLSID component)
 {
-    static const std::string names = [] {
-        std::string all;
-        for (const ContainerRow& row : Containers)
-            all += (all.empty() ? "" : ",") + std::string(row.reader);
-        return all;
-    }();
-    return names;
+    std::string readers;
+    for (const ContainerRow& row : Containers)
+    {
+        if (component == GUID_NULL || std::ranges::find(row.components, component) != row.components.end())
+            readers += (readers.empty() ? "" : ",") + std::string(row.reader);
+    }
+    return readers;
 }
 
 MediaFacts DescribeMedia(const Input& input)

@@ -68,8 +68,8 @@ HRESULT ProbeFile(const std::wstring& path, MediaFacts* facts);
 
 // The listing of a file that is open already.
 MediaFacts DescribeMedia(const Input& input);
-// The readers of the codec library that are let at files, separated by commas.
-const std::string& GetKnownFormats();
+// The readers of the codec library that are let at the files of a component, separated by commas. GUID_NULL: all.
+std::string GetReaders(REFCLSID component);
 
 // "CONTAINER.MPEG4{VIDEO.AVC,AUDIO.AAC}"
 std::wstring GetMediaTypeText(const MediaFacts& facts);

@@ -1,12 +1,9 @@
 #include "StillPicture.h"
 
+#include <KavoFilters.h>
+
 namespace Media
 {
-namespace
-{
-constexpr char Formats[] = "png_pipe,jpeg_pipe,bmp_pipe,gif,gif_pipe,tiff_pipe,webp_pipe";
-} // namespace
-
 HRESULT LoadPicture(IStream* stream, FramePtr* picture, Damage damage)
 {
     return Guarded([&]() -> HRESULT {
@@ -14,7 +11,7 @@ HRESULT LoadPicture(IStream* stream, FramePtr* picture, Damage damage)
         Input input;
         HRESULT hr = CreateStreamReader(stream, &reader);
         if (SUCCEEDED(hr))
-            hr = input.Open(reader, Formats);
+            hr = input.Open(reader, CLSID_KavoPhotoSource);
         if (FAILED(hr))
             return hr;
         const int index = av_find_best_stream(input.Context(), AVMEDIA_TYPE_VIDEO, -1, -1, nullptr, 0);

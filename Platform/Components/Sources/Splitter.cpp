@@ -1,5 +1,5 @@
-// Splitters for files, and the source that opens ASF files by itself: the codec library reads the container, a row says
-// which containers each component takes.
+// Splitters for files, and the source that opens ASF files by itself: the codec library reads the container, whose row
+// in the probe says which of them take it.
 #include "LoadedByPath.h"
 #include "Media/Component.h"
 #include "Media/MediaFile.h"
@@ -13,19 +13,14 @@ struct SplitterRow
 {
     CLSID clsid;
     const wchar_t* name;
-    const char* readers; // of the codec library
 };
 constexpr SplitterRow Splitters[] = {
-    {CLSID_KavoMP4Splitter, L"Kavo MP4 Splitter", "mov,avi"},
-    {CLSID_KavoMPEG2Splitter, L"Kavo MPEG2 Splitter", "mpeg,mpegts"},
-    {CLSID_KavoOggSplitter, L"Kavo Ogg Splitter", "ogg"},
-    {CLSID_KavoFLVSplitter, L"Kavo FLV Splitter", "flv"},
-    {CLSID_KavoMKVSplitter, L"Kavo MKV Splitter", "matroska"},
-    {CLSID_KavoESParser, L"Kavo ES Parser", "aac,mp3,wav,aiff,ac3,eac3,amr,flac,h264,dv,ape,wv,tta,dts,caf,au,w64"},
-    {CLSID_AviSplitter, L"AVI Splitter", "avi"},
-    {CLSID_WaveParser, L"Wave Parser", "wav"},
+    {CLSID_KavoMP4Splitter, L"Kavo MP4 Splitter"}, {CLSID_KavoMPEG2Splitter, L"Kavo MPEG2 Splitter"},
+    {CLSID_KavoOggSplitter, L"Kavo Ogg Splitter"}, {CLSID_KavoFLVSplitter, L"Kavo FLV Splitter"},
+    {CLSID_KavoMKVSplitter, L"Kavo MKV Splitter"}, {CLSID_KavoESParser, L"Kavo ES Parser"},
+    {CLSID_AviSplitter, L"AVI Splitter"},          {CLSID_WaveParser, L"Wave Parser"},
 };
-constexpr SplitterRow AsfReaders[] = {{CLSID_WMAsfReader, L"WM ASF Reader", "asf"}};
+constexpr SplitterRow AsfReaders[] = {{CLSID_WMAsfReader, L"WM ASF Reader"}};
 
 class FileSplitter : public With<CMediaSplitter, IKavoFilterSettings, IKavoChapters>
 {
@@ -67,7 +62,7 @@ public:
 protected:
     HRESULT Open(IByteReader* bytes, const CMediaType&) override
     {
-        HRESULT hr = m_file.Open(bytes, m_row.readers);
+        HRESULT hr = m_file.Open(bytes, m_row.clsid);
         if (FAILED(hr))
             return hr;
         const MediaFacts& facts = m_file.GetFacts();
