@@ -31,7 +31,7 @@ constexpr ContainerRow Containers[] = {
     {"mpegts", L"MPEG2_TS", {CLSID_KavoMPEG2Splitter}},
     {"dv", L"DV", {CLSID_KavoESParser}},
     {"h264", L"H264", {CLSID_KavoESParser}},
-    {"wtv", L"WTV", {}},
+    {"wtv", L"WTV", {CLSID_StreamBufferSource}},
     {"wav", L"WAVE", {CLSID_KavoESParser, CLSID_WaveParser}},
     {"aiff", L"AIFF", {CLSID_KavoESParser}},
     {"aac", L"AAC_ADTS", {CLSID_KavoESParser}},
@@ -54,6 +54,8 @@ constexpr ContainerRow Containers[] = {
     {"webp_pipe", nullptr, {CLSID_KavoPhotoSource}},
     {"gif", nullptr, {CLSID_KavoPhotoSource}},
 };
+static_assert(std::ranges::none_of(Containers, [](const ContainerRow& row) { return row.components.size() == 0; }),
+              "what is known can also be opened");
 
 const ContainerRow* FindContainer(const AVInputFormat* format)
 {

@@ -1,5 +1,5 @@
-// Splitters for files, and the source that opens ASF files by itself: the codec library reads the container, whose row
-// in the probe says which of them take it.
+// Splitters for files, and the sources that open their files themselves: the codec library reads the container, whose
+// row in the probe says which of them take it.
 #include "LoadedByPath.h"
 #include "Media/Component.h"
 #include "Media/MediaFile.h"
@@ -20,7 +20,10 @@ constexpr SplitterRow Splitters[] = {
     {CLSID_KavoMKVSplitter, L"Kavo MKV Splitter"}, {CLSID_KavoESParser, L"Kavo ES Parser"},
     {CLSID_AviSplitter, L"AVI Splitter"},          {CLSID_WaveParser, L"Wave Parser"},
 };
-constexpr SplitterRow AsfReaders[] = {{CLSID_WMAsfReader, L"WM ASF Reader"}};
+constexpr SplitterRow Sources[] = {
+    {CLSID_WMAsfReader, L"WM ASF Reader"},
+    {CLSID_StreamBufferSource, L"Stream Buffer Source Filter"},
+};
 
 class FileSplitter : public With<CMediaSplitter, IKavoFilterSettings, IKavoChapters>
 {
@@ -141,10 +144,10 @@ private:
 };
 
 // Reads paths, and the addresses that the provider below gives out for streams.
-class AsfReader : public LoadedByPath<FileSplitter>
+class FileReader : public LoadedByPath<FileSplitter>
 {
 public:
-    AsfReader(IUnknown* outer, const SplitterRow& row) : LoadedByPath(outer, row, false) {}
+    FileReader(IUnknown* outer, const SplitterRow& row) : LoadedByPath(outer, row, false) {}
 
 protected:
     HRESULT OpenPath(LPCOLESTR path, const AM_MEDIA_TYPE*) override
@@ -159,6 +162,6 @@ protected:
 };
 
 const ClassRegistration splitters(MakeEntries<FileSplitter, SplitterRow>(Splitters));
-const ClassRegistration asfReader(MakeEntries<AsfReader, SplitterRow>(AsfReaders));
+const ClassRegistration sources(MakeEntries<FileReader, SplitterRow>(Sources));
 } // namespace
 } // namespace Media

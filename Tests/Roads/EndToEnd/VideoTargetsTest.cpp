@@ -73,6 +73,7 @@ constexpr SourceRow Sources[] = {
      .options = "-map 0 -map 1 -vf setsar=40/27,setfield=tff -c:v mpeg2video -flags +ilme+ildct -b:v 2M -c:a mp2",
      .aspect = 16 / 9.},
     {.name = "mpeg2.ts", .options = "-map 0 -map 1 -c:v mpeg2video -b:v 2M -c:a ac3"},
+    {.name = "recording.wtv", .options = "-map 0 -map 1 -c:v mpeg2video -b:v 2M -c:a mp2"},
     {.name = "vp9.webm", .options = "-map 0 -map 1 -c:v libvpx-vp9 -deadline realtime -cpu-used 8 -c:a libopus"},
     {.name = "changing_rate.mkv",
      .options = "-map 0 -map 1 -vf \"select='not(between(t,0.6,1)*mod(n,3))'\" -vsync vfr -c:v libx264",
