@@ -10,7 +10,9 @@
 #include "Interfaces/KMTOptions.h"
 #include "KMTTranscoder/ProfileSchema/ProfileWrapper.h"
 
+#include <map>
 #include <memory>
+#include <string>
 
 using DirectShowHelper::PinList;
 struct IKMPCSequentialReader;
@@ -136,18 +138,11 @@ std::unique_ptr<IKMTTransformGraphFactory> CreateTransformGraphFactoryVideo();
 std::unique_ptr<IKMTTransformGraphFactory> CreateTransformGraphFactorySoundProc();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryRealtime();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryKavoDigital();
-std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryAAC();
-std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryAC3();
-std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryAIFF();
-std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryAPE();
-std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryFlac();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryFLV();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryMpegNew();
-std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryMp3();
-std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryMp3Hd();
-std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryOGGVorbis();
-std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryWave();
 std::unique_ptr<IKMTEncoderGraphFactory> CreateEncoderGraphFactoryWindowsMedia();
+using EncoderGraphFactories = std::map<std::wstring, std::unique_ptr<IKMTEncoderGraphFactory>>; // by profile type
+EncoderGraphFactories CreateEncoderGraphFactoriesAudio();                                       // all formats of sound
 std::unique_ptr<IKMTStreamTargetConfigurator> CreateStreamTargetConfiguratorCustomFileWriter();
 std::unique_ptr<IKMTUriTargetConfigurator> CreateUriTargetConfiguratorWMAsfWriter();
 std::unique_ptr<IKMTUriTargetConfigurator> CreateUriTargetConfiguratorIFileSinkFilter();

@@ -19,18 +19,9 @@ struct EncoderFactoryEntry
 constexpr EncoderFactoryEntry encoderFactories[] = {
     {KMT_PROFILETYPE_REALTIME, GraphBuilders::CreateEncoderGraphFactoryRealtime},
     {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, GraphBuilders::CreateEncoderGraphFactoryKavoDigital},
-    {KMT_PROFILETYPE_AUDIO_MP3, GraphBuilders::CreateEncoderGraphFactoryMp3},
-    {KMT_PROFILETYPE_AUDIO_MP3HD, GraphBuilders::CreateEncoderGraphFactoryMp3Hd},
-    {KMT_PROFILETYPE_AUDIO_WAVE, GraphBuilders::CreateEncoderGraphFactoryWave},
     {KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, GraphBuilders::CreateEncoderGraphFactoryWindowsMedia},
     {KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA, GraphBuilders::CreateEncoderGraphFactoryWindowsMedia},
     {KMT_PROFILETYPE_VIDEO_WINDOWSMEDIA, GraphBuilders::CreateEncoderGraphFactoryWindowsMedia},
-    {KMT_PROFILETYPE_AUDIO_AAC, GraphBuilders::CreateEncoderGraphFactoryAAC},
-    {KMT_PROFILETYPE_AUDIO_OGG_VORBIS, GraphBuilders::CreateEncoderGraphFactoryOGGVorbis},
-    {KMT_PROFILETYPE_AUDIO_FLAC, GraphBuilders::CreateEncoderGraphFactoryFlac},
-    {KMT_PROFILETYPE_AUDIO_AIFF, GraphBuilders::CreateEncoderGraphFactoryAIFF},
-    {KMT_PROFILETYPE_AUDIO_AC3, GraphBuilders::CreateEncoderGraphFactoryAC3},
-    {KMT_PROFILETYPE_AUDIO_APE, GraphBuilders::CreateEncoderGraphFactoryAPE},
     {KMT_PROFILETYPE_VIDEO_MPEG, GraphBuilders::CreateEncoderGraphFactoryMpegNew},
     {KMT_PROFILETYPE_VIDEO_FLV, GraphBuilders::CreateEncoderGraphFactoryFLV},
 };
@@ -100,6 +91,7 @@ CKMTTranscoderDirectShowGraphFactoryRegistry::CKMTTranscoderDirectShowGraphFacto
     m_transformFactories.push_back(GraphBuilders::CreateTransformGraphFactoryDecode());
     m_transformFactories.push_back(GraphBuilders::CreateTransformGraphFactoryVideo());
     m_transformFactories.push_back(GraphBuilders::CreateTransformGraphFactorySoundProc());
+    m_encoderFactories = GraphBuilders::CreateEncoderGraphFactoriesAudio();
     for (const EncoderFactoryEntry& entry : encoderFactories)
         m_encoderFactories.emplace(entry.wszProfileType, entry.create());
     m_readerProviders.push_back(GraphBuilders::CreateSequentialReaderProviderCustomFileWriter());

@@ -44,7 +44,7 @@ private:
 
     std::vector<std::unique_ptr<IKMTSourceGraphFactory>> m_sourceFactories;
     std::vector<std::unique_ptr<IKMTTransformGraphFactory>> m_transformFactories;
-    std::map<std::wstring, std::unique_ptr<IKMTEncoderGraphFactory>> m_encoderFactories;
+    GraphBuilders::EncoderGraphFactories m_encoderFactories;
     std::vector<std::unique_ptr<IKMTSequentialReaderProvider>> m_readerProviders;
     std::vector<std::unique_ptr<IKMTStreamTargetConfigurator>> m_streamTargets;
     std::vector<std::unique_ptr<IKMTUriTargetConfigurator>> m_uriTargets;

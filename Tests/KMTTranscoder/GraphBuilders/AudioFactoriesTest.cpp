@@ -93,6 +93,7 @@ protected:
         EXPECT_EQ(CreateObjectInfoFromSource(nullptr, nullptr, nullptr, L"CONTAINER.WAVE{AUDIO.PCM}", 0, &info), S_OK);
         return info;
     }
+    IKMTEncoderGraphFactory* GetFactory(const wchar_t* type) const { return factories.at(type).get(); }
     // Of a source in a new graph.
     CComPtr<IPin> NewPin()
     {
@@ -131,78 +132,59 @@ protected:
         Filter(CLSID_KaAudioEnc), Filter(CLSID_KaApeEnc), Filter(CLSID_KaMP3HDEnc), Filter(CLSID_KaAudioQueue),
         Filter(KavoDigital::CLSID_KavoDigital_MP4Muxer), Factory()}};
     TestGraph graph;
+    const GraphBuilders::EncoderGraphFactories factories = GraphBuilders::CreateEncoderGraphFactoriesAudio();
 };
 } // namespace
 
 TEST_F(AudioFactories, BuildTheChainThatTheProfileAsksFor)
 {
-    using namespace GraphBuilders;
     constexpr wchar_t variable[] = L"BitrateMode.Variable", constant[] = L"BitrateMode.Constant";
     const struct
     {
         const wchar_t* type;
-        std::unique_ptr<IKMTEncoderGraphFactory> (*create)();
         Settings settings;
         const char *chain, *log;
     } rows[] = {
         {KMT_PROFILETYPE_AUDIO_AAC,
-         CreateEncoderGraphFactoryAAC,
          {{Audio::BitrateMode, constant}, {Audio::Bitrate, L"96000"}, {Audio::Quality, L"0.5"}},
          "/Kavo Audio Queue/Kavo Audio Encoder/Kavo Digital MP4 Muxer/Custom File Writer",
          "format 2 mode 0 bitrate 96000 quality 0.5 pass 0 "},
         {KMT_PROFILETYPE_AUDIO_AAC,
-         CreateEncoderGraphFactoryAAC,
          {{Audio::Encoding, L"Encoding.Audio.Aac.HighEfficiency"}},
          "/Kavo Audio Queue/Kavo Audio Encoder/Kavo Digital MP4 Muxer/Custom File Writer",
          "format 1 mode 2 bitrate 128000 quality 1 pass 0 "},
-        {KMT_PROFILETYPE_AUDIO_AC3,
-         CreateEncoderGraphFactoryAC3,
-         {},
-         "/Kavo Audio Encoder/Custom File Writer",
-         "format 4 "},
-        {KMT_PROFILETYPE_AUDIO_AIFF,
-         CreateEncoderGraphFactoryAIFF,
-         {},
-         "/Kavo Audio Encoder/Kavo AIFF Packager/Custom File Writer",
-         "format 10 "},
+        {KMT_PROFILETYPE_AUDIO_AC3, {}, "/Kavo Audio Encoder/Custom File Writer", "format 4 "},
+        {KMT_PROFILETYPE_AUDIO_AIFF, {}, "/Kavo Audio Encoder/Kavo AIFF Packager/Custom File Writer", "format 10 "},
         {KMT_PROFILETYPE_AUDIO_FLAC,
-         CreateEncoderGraphFactoryFlac,
          {{Audio::CompressionLevel, L"0.2"}},
          "/Kavo Audio Encoder/Custom File Writer",
          "level 0 format 14 "},
         {KMT_PROFILETYPE_AUDIO_FLAC,
-         CreateEncoderGraphFactoryFlac,
          {{Audio::CompressionLevel, L"0.21"}},
          "/Kavo Audio Encoder/Custom File Writer",
          "level 1 format 14 "},
         {KMT_PROFILETYPE_AUDIO_APE,
-         CreateEncoderGraphFactoryAPE,
          {{Audio::CompressionLevel, L"1"}},
          "/Kavo APE Encoder/Custom File Writer",
          "level 4 "},
         {KMT_PROFILETYPE_AUDIO_MP3,
-         CreateEncoderGraphFactoryMp3,
          {{Audio::BitrateMode, constant}, {Audio::Bitrate, L"192000"}, {Audio::Quality, L"0"}},
          "/Kavo Audio Queue/Kavo Audio Encoder/Custom File Writer",
          "format 8 bitrate 192000 mode 0 quality -1 plain 1 "},
         {KMT_PROFILETYPE_AUDIO_MP3,
-         CreateEncoderGraphFactoryMp3,
          {{Audio::Encoding, L"Encoding.Audio.Mp3.Pro"}, {Audio::BitrateMode, variable}, {Audio::VbrQuality, L"0.25"}},
          "/Kavo Audio Queue/Kavo Audio Encoder/Custom File Writer",
          "format 9 bitrate 128000 mode 2 quality 1 plain 0 vbr 0.25 "},
         {KMT_PROFILETYPE_AUDIO_OGG_VORBIS,
-         CreateEncoderGraphFactoryOGGVorbis,
          {{Audio::BitrateMode, variable}},
          "/Kavo Audio Encoder/Custom File Writer",
          "format 13 mode 2 bitrate 128000 quality 1 "},
-        {KMT_PROFILETYPE_AUDIO_WAVE, CreateEncoderGraphFactoryWave, {}, "/Kavo Wave Packager/Custom File Writer", ""},
+        {KMT_PROFILETYPE_AUDIO_WAVE, {}, "/Kavo Wave Packager/Custom File Writer", ""},
         {KMT_PROFILETYPE_AUDIO_MP3HD,
-         CreateEncoderGraphFactoryMp3Hd,
          {{Audio::BitrateMode, constant}, {Audio::Bitrate, L"160000"}},
          "/Kavo Audio Queue/Kavo Audio Encoder",
          "mode 0 bitrate 160000 "},
         {KMT_PROFILETYPE_AUDIO_MP3HD,
-         CreateEncoderGraphFactoryMp3Hd,
          {{Audio::BitrateMode, variable}, {Audio::VbrQuality, L"0.3"}},
          "/Kavo Audio Queue/Kavo Audio Encoder",
          "mode 1 quality level 3 "},
@@ -213,7 +195,7 @@ TEST_F(AudioFactories, BuildTheChainThatTheProfileAsksFor)
         const CComPtr<IPin> pin = NewPin();
         CProfileWrapper profile = Generic(row.settings, row.type);
         CComPtr<IBaseFilter> sink;
-        EXPECT_EQ(Build(*row.create(), row.type, profile, pin, &sink), S_OK);
+        EXPECT_EQ(Build(*GetFactory(row.type), row.type, profile, pin, &sink), S_OK);
         EXPECT_EQ(Chain(pin), row.chain);
         EXPECT_EQ(recorder->Take(), row.log);
         CComBSTR name;
@@ -228,7 +210,7 @@ TEST_F(AudioFactories, EncodeAacInTwoPassesWithoutTheQueue)
 {
     const CComPtr<IPin> pin = NewPin();
     CProfileWrapper profile = Generic({{KMTGeneralProperty::EncodingPass, L"2"}});
-    EXPECT_EQ(Build(*GraphBuilders::CreateEncoderGraphFactoryAAC(), KMT_PROFILETYPE_AUDIO_AAC, profile, pin), S_OK);
+    EXPECT_EQ(Build(*GetFactory(KMT_PROFILETYPE_AUDIO_AAC), KMT_PROFILETYPE_AUDIO_AAC, profile, pin), S_OK);
     EXPECT_EQ(Chain(pin), "/Kavo Audio Encoder/Kavo Digital MP4 Muxer/Custom File Writer");
     EXPECT_TRUE(recorder->Take().ends_with(" pass 1 "));
 }
@@ -238,9 +220,7 @@ TEST_F(AudioFactories, DoWithoutTheQueueButNotWithoutTheEncoder)
     for (const wchar_t* const type :
          {KMT_PROFILETYPE_AUDIO_AAC, KMT_PROFILETYPE_AUDIO_MP3, KMT_PROFILETYPE_AUDIO_MP3HD})
     {
-        const auto factory = type == KMT_PROFILETYPE_AUDIO_AAC   ? GraphBuilders::CreateEncoderGraphFactoryAAC()
-                             : type == KMT_PROFILETYPE_AUDIO_MP3 ? GraphBuilders::CreateEncoderGraphFactoryMp3()
-                                                                 : GraphBuilders::CreateEncoderGraphFactoryMp3Hd();
+        const auto factory = GetFactory(type);
         CProfileWrapper profile = Generic({}, type);
         const ClassRemoval queue(CLSID_KaAudioQueue);
         const CComPtr<IPin> pin = NewPin();
@@ -253,7 +233,7 @@ TEST_F(AudioFactories, DoWithoutTheQueueButNotWithoutTheEncoder)
 
 TEST_F(AudioFactories, CheckTheirArguments)
 {
-    const auto factory = GraphBuilders::CreateEncoderGraphFactoryAC3();
+    const auto factory = GetFactory(KMT_PROFILETYPE_AUDIO_AC3);
     constexpr auto type = KMT_PROFILETYPE_AUDIO_AC3;
     const RecordingLogger logger;
     RecordingLogger::OnNewThread([&] {
@@ -287,10 +267,9 @@ TEST_F(AudioFactories, CheckTheirArguments)
 
 TEST_F(AudioFactories, CheckTypedProfilesOfTheirOwnType)
 {
-    using namespace GraphBuilders;
     const auto make = TypedProfiles::Create;
-    const auto aac = CreateEncoderGraphFactoryAAC(), mp3Hd = CreateEncoderGraphFactoryMp3Hd(),
-               ape = CreateEncoderGraphFactoryAPE(), wave = CreateEncoderGraphFactoryWave();
+    const auto aac = GetFactory(KMT_PROFILETYPE_AUDIO_AAC), mp3Hd = GetFactory(KMT_PROFILETYPE_AUDIO_MP3HD),
+               ape = GetFactory(KMT_PROFILETYPE_AUDIO_APE), wave = GetFactory(KMT_PROFILETYPE_AUDIO_WAVE);
     const auto source = Source();
     const auto typed = make(KMT_PROFILETYPE_AUDIO_AAC);
     EXPECT_EQ(aac->ValidateProfile(nullptr, source, KMT_PROFILETYPE_AUDIO_MP3, nullptr), E_POINTER);
