@@ -388,13 +388,6 @@ HRESULT ProbeStream(IStream* stream, MediaFacts* facts)
     });
 }
 
-HRESULT ProbeFile(const std::wstring& path, MediaFacts* facts)
-{
-    CComPtr<IStream> stream;
-    const HRESULT hr = SHCreateStreamOnFileW(path.c_str(), STGM_READ | STGM_SHARE_DENY_NONE, &stream);
-    return FAILED(hr) ? hr : ProbeStream(stream, facts);
-}
-
 std::wstring GetMediaTypeText(const MediaFacts& facts)
 {
     const auto known = [](const std::wstring& name) { return name.empty() ? std::wstring(L"UNKNOWN") : name; };

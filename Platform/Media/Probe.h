@@ -64,7 +64,6 @@ struct MediaFacts
 // Looks at the content alone, never at a name. What no reader knows gives a failure; a known container without streams
 // is a success. The stream ends up where it stood.
 HRESULT ProbeStream(IStream* stream, MediaFacts* facts);
-HRESULT ProbeFile(const std::wstring& path, MediaFacts* facts);
 
 // The listing of a file that is open already.
 MediaFacts DescribeMedia(const Input& input);

@@ -1,7 +1,7 @@
 // What the probe tells about files, and who opens what.
-#include "Media/Probe.h"
 #include "Support/DisplayMatrix.h"
 #include "Support/MediaGraph.h"
+#include "Support/ProbeFile.h"
 
 #include <algorithm>
 

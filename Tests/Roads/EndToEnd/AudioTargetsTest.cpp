@@ -1,9 +1,9 @@
 // Files of all kinds into every audio format, the way a client does it.
 #include "Support/Conversions.h"
 
-#include "Media/Probe.h"
 #include "Interfaces/KMTProfileProperties.h"
 #include "Support/MediaGraph.h"
+#include "Support/ProbeFile.h"
 #include "Support/ProcessState.h"
 
 #include <cmath>
