@@ -2,18 +2,18 @@
 
 #include <cstdio>
 
-void AvDeleter::operator()(AVIOContext* io) const
+void IoDeleter::operator()(AVIOContext* io) const
 {
     if (!io)
         return;
-    delete static_cast<IoState*>(io->opaque);
+    delete static_cast<IoSource*>(io->opaque);
     av_freep(&io->buffer);
     avio_context_free(&io);
 }
 
 static IoSource& GetSource(void* opaque)
 {
-    return static_cast<IoSource&>(*static_cast<IoState*>(opaque));
+    return *static_cast<IoSource*>(opaque);
 }
 
 IoPtr OpenIo(std::unique_ptr<IoSource> source, bool writes, bool seekable)
@@ -22,7 +22,7 @@ IoPtr OpenIo(std::unique_ptr<IoSource> source, bool writes, bool seekable)
     const auto buffer = static_cast<unsigned char*>(av_malloc(bufferSize));
     if (!buffer)
         AtlThrow(E_OUTOFMEMORY);
-    IoState* state = source.release();
+    IoSource* state = source.release();
     IoPtr io(avio_alloc_context(
         buffer, bufferSize, writes, state,
         [](void* opaque, uint8_t* data, int size) { return GetSource(opaque).Read(data, size); },

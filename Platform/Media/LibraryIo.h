@@ -15,8 +15,9 @@ struct IByteReader : IUnknown
 };
 
 // What a context reads from or writes to. Results as the library's: a count or position, or AVERROR.
-struct IoSource : IoState
+struct IoSource
 {
+    virtual ~IoSource() = default;
     virtual int Read(uint8_t*, int) { return AVERROR(ENOSYS); }
     virtual int Write(const uint8_t*, int) { return AVERROR(ENOSYS); }
     virtual int64_t Seek(int64_t position) = 0; // from the start
@@ -24,6 +25,11 @@ struct IoSource : IoState
 
     int64_t position = 0;
 };
+struct IoDeleter
+{
+    void operator()(AVIOContext* io) const; // and its IoSource
+};
+using IoPtr = std::unique_ptr<AVIOContext, IoDeleter>;
 // May throw.
 IoPtr OpenIo(std::unique_ptr<IoSource> source, bool writes, bool seekable);
 // The bytes of a reader, seekable. The reader must outlive it. Throws when there is no memory.

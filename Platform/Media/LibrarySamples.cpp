@@ -78,18 +78,6 @@ size_t MediaUnit::Size() const
         size += frame->buf[i]->size;
     return size;
 }
-MediaUnit MediaUnit::Clone() const
-{
-    MediaUnit copy;
-    copy.timeBase = timeBase;
-    if (frame)
-        copy.frame.reset(av_frame_clone(frame.get()));
-    if (packet)
-        copy.packet.reset(av_packet_clone(packet.get()));
-    if (static_cast<bool>(*this) != static_cast<bool>(copy))
-        AtlThrow(E_OUTOFMEMORY);
-    return copy;
-}
 
 // ---------------------------------------------------------------------------------------------------- frames and bytes
 namespace

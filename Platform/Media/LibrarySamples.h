@@ -11,15 +11,9 @@ struct AvDeleter
     void operator()(AVFrame* frame) const { av_frame_free(&frame); }
     void operator()(AVPacket* packet) const { av_packet_free(&packet); }
     void operator()(AVCodecParameters* parameters) const { avcodec_parameters_free(&parameters); }
-    void operator()(AVIOContext* io) const; // and the IoState that its opaque points to
-};
-struct IoState
-{
-    virtual ~IoState() = default;
 };
 using FramePtr = std::unique_ptr<AVFrame, AvDeleter>;
 using PacketPtr = std::unique_ptr<AVPacket, AvDeleter>;
-using IoPtr = std::unique_ptr<AVIOContext, AvDeleter>;
 
 inline constexpr AVRational MediaTimeBase{1, 10'000'000}; // 100 ns
 inline constexpr REFERENCE_TIME NoMediaTime = AV_NOPTS_VALUE;
@@ -43,7 +37,6 @@ struct MediaUnit
     REFERENCE_TIME Start() const; // 100 ns; NoMediaTime: unknown
     REFERENCE_TIME End() const;   // the start, when the duration isn't known
     size_t Size() const;          // bytes it holds in memory
-    MediaUnit Clone() const;      // the same data, not copied
 };
 
 // On samples of our filters. Frame and packet are shared: take a reference, never write into them.

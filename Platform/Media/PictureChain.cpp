@@ -533,12 +533,4 @@ HRESULT PictureChain::Take(FramePtr* frame)
     m_ready.pop_front();
     return S_OK;
 }
-
-void PictureChain::Reset()
-{
-    m_graph = {};
-    m_source = {};
-    m_start = 0;
-    m_ready.clear();
-}
 } // namespace Media

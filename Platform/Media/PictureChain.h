@@ -104,7 +104,6 @@ public:
     HRESULT Put(const AVFrame* frame, AVRational timeBase);
     HRESULT Take(FramePtr* frame);                     // S_FALSE: none now
     AVRational TimeBase() const { return m_timeBase; } // of the frame that was taken last
-    void Reset();
 
 private:
     struct GraphDeleter
