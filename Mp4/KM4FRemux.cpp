@@ -254,6 +254,7 @@ struct KM4FRemuxTrack
     KM4FTrack* partTrack = nullptr;
     bool hasPartSamples = false;
     uint64_t partBase = 0; // decoding time that is 0 in the part
+    int64_t partTime = 0;  // where the part's time line has it
 
     bool IsVideo() const { return codec->role == Role::Video; }
     bool HasNext() const { return next.index < info.sampleCount; }
@@ -358,6 +359,7 @@ private:
 
     KM4FError StartPart(int64_t startTime);
     KM4FError AddPartTrack(KM4FRemuxTrack& track);
+    void PlaceOnTimeLine(const KM4FRemuxTrack& track);
     KM4FError FinishPart(std::optional<int64_t> endTime);
     KM4FError PlanPart();
 
@@ -688,9 +690,7 @@ KM4FError KM4FRemuxContext::CopySample(KM4FRemuxTrack& track)
             track.partBase -= static_cast<uint64_t>(start);
             start = 0;
         }
-        track.partTrack->write.mediaStart = start;
-        if (track.end)
-            track.partTrack->write.presentationEnd = *track.end - track.FromNs(m_partStart);
+        track.partTime = start;
         track.hasPartSamples = true;
     }
     static constexpr uint8_t nothing = 0;
@@ -799,6 +799,25 @@ KM4FError KM4FRemuxContext::AddPartTrack(KM4FRemuxTrack& track)
     return KM4F_Ok;
 }
 
+// Shows the samples when the source does. What lies in front of the part's start is hidden.
+void KM4FRemuxContext::PlaceOnTimeLine(const KM4FRemuxTrack& track)
+{
+    const KM4FSampleTable& table = *SampleTable(track.partTrack);
+    // Of the first picture: in the media, and on the time line. Offsets that were all alike are gone from the table, but
+    // not from the times.
+    const int64_t reorder = table.ctts ? MeasureSamples(track.partTrack).smallest : 0;
+    const int64_t start = track.partTime + reorder + table.compositionShift;
+    auto duration = static_cast<int64_t>(MediaHeader(track.partTrack)->duration);
+    const int64_t hidden = -start < duration ? std::max<int64_t>(-start, 0) : 0; // else nothing would be left to show
+    duration -= hidden;
+    const int64_t delay = std::max<int64_t>(start, 0);
+    if (const int64_t end = track.end ? *track.end - track.FromNs(m_partStart) : 0; end > delay)
+        duration = std::min(duration, end - delay);
+    const uint64_t timescale = track.info.timescale;
+    ShowMedia(track.partTrack, static_cast<uint64_t>(RescaleSigned(delay, timescale, m_info.timescale)),
+              reorder + hidden, Rescale(static_cast<uint64_t>(duration), timescale, m_info.timescale));
+}
+
 KM4FError KM4FRemuxContext::FinishPart(std::optional<int64_t> endTime)
 {
     const int64_t start = RescaleSigned(m_partStart, kChapterUnit, 1);
@@ -806,6 +825,11 @@ KM4FError KM4FRemuxContext::FinishPart(std::optional<int64_t> endTime)
     for (const KM4FChapter& chapter : m_chapters)
         if (const auto time = static_cast<int64_t>(chapter.startTime); time >= start && time < end)
             KM4F_TRY(AddChapter(m_part.get(), static_cast<uint64_t>(time - start), chapter.title.c_str()));
+    KM4F_TRY(KM4F_Finalize(m_part.get()));
+    for (const KM4FRemuxTrack& track : m_tracks)
+        if (track.hasPartSamples)
+            PlaceOnTimeLine(track);
+    KM4F_TRY(ComputeDurations(*m_part, *m_part->root));
     if (!m_target.isReal)
         KM4F_TRY(PlanPart());
     ++m_partIndex;
@@ -814,7 +838,6 @@ KM4FError KM4FRemuxContext::FinishPart(std::optional<int64_t> endTime)
 
 KM4FError KM4FRemuxContext::PlanPart()
 {
-    KM4F_TRY(KM4F_Finalize(m_part.get()));
     KM4FMovieSize size;
     KM4F_TRY(KM4F_GetMovieSize(m_part.get(), &size, KM4FSizeOfBoxes));
     const uint64_t queued = m_queue.empty() ? m_queuedBytes : m_queue.front().bytesBefore;

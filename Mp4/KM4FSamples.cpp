@@ -126,19 +126,6 @@ KM4FError BeginMediaData(KM4FMovie& movie)
     return KM4F_Ok;
 }
 
-KM4FError StartEdits(KM4FMovie& movie, KM4FTrack* track, uint64_t decodeTime)
-{
-    const KM4FMovieHeader* mvhd = movie.root->moov->mvhd.get();
-    const KM4FMediaHeader* mdhd = MediaHeader(track);
-    if (!mvhd || !mdhd)
-        return KM4F_Missing;
-    track->edts = std::make_unique<KM4FEdits>();
-    track->edts->elst = std::make_unique<KM4FEditList>();
-    if (decodeTime)
-        AppendEdit(track, Rescale(decodeTime, mdhd->timescale, mvhd->timescale), -1);
-    return AppendEdit(track, 0, 0);
-}
-
 void NoteSample(KM4FTrackWriteState& state, const KM4FWriteSample& sample, bool isFirst)
 {
     const uint64_t time = sample.decodeTime + sample.compositionOffset;
@@ -186,7 +173,11 @@ KM4FError WriteSample(KM4FMovie& movie, KM4FTrack* track, const KM4FWriteSample&
     }
     if (isNew)
     {
-        KM4F_TRY(StartEdits(movie, track, sample.decodeTime));
+        const KM4FMovieHeader* mvhd = movie.root->moov->mvhd.get();
+        const KM4FMediaHeader* mdhd = MediaHeader(track);
+        if (!mvhd || !mdhd)
+            return KM4F_Missing;
+        ShowMedia(track, Rescale(sample.decodeTime, mdhd->timescale, mvhd->timescale), 0);
         const KM4FAudioSampleEntry* entry = AudioEntry(track);
         state.pcmMode = entry && entry->fourcc == FourCC("twos");
     }

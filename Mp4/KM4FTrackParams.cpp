@@ -85,11 +85,7 @@ void ApplyPixelAspect(const KM4FNewTrack& t, uint32_t w, uint32_t h)
 void AddPspMetadata(const KM4FNewTrack& t)
 {
     if (!t.track->edts)
-    {
-        t.track->edts = std::make_unique<KM4FEdits>();
-        t.track->edts->elst = std::make_unique<KM4FEditList>();
-        AppendEdit(t.track, 0, 0);
-    }
+        ShowMedia(t.track, 0, 0);
     t.track->usmt = std::make_unique<KM4FPspMetadata>();
     t.track->usmt->mtdt = std::make_unique<KM4FMtdt>();
     KM4FMtdtEntry* entry = AddMtdtEntry(t.track->usmt->mtdt.get());

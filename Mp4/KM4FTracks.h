@@ -108,6 +108,9 @@ KM4FError SetTrackReferenceKind(KM4FTrack* track, uint32_t kind);
 
 KM4FError AppendEdit(KM4FTrack* track, uint64_t segmentDuration, int64_t mediaTime, int16_t rateInteger = 1,
                      int16_t rateFraction = 0);
+// The track shows its media from a time in it on, a while after the movie's start. The other times are the movie's. A
+// duration of 0 becomes that of the written samples when the movie is finished.
+void ShowMedia(KM4FTrack* track, uint64_t delay, int64_t mediaTime, uint64_t duration = 0);
 uint64_t InitialDelay(const KM4FTrack* track);
 uint64_t FirstMediaTime(const KM4FTrack* track);
 uint64_t TotalEditDuration(const KM4FTrack* track);
