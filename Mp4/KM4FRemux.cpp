@@ -226,29 +226,17 @@ bool NeedsSeveralDescriptions(const KM4FTrack* track)
 
 // ---- the split
 
-// The next sample of a track, in its tables.
-struct SampleCursor
-{
-    uint32_t index = 0; // 0-based
-    uint64_t decodeTime = 0;
-    uint32_t sttsRun = 0;
-    uint32_t sttsPosition = 0;
-    uint32_t cttsRun = 0;
-    uint32_t cttsPosition = 0;
-    uint32_t syncIndex = 0;
-};
-
 struct KM4FRemuxTrack
 {
     KM4FTrackInfo info;
     const CopiedCodec* codec = nullptr;
-    const KM4FSampleTable* tables = nullptr;
     KM4FAc3Config syncframe;
     int64_t origin = 0;         // where the time line of the movie has a sample with decoding time and offset 0
     int64_t reorder = 0;        // offset of the first sample
     std::optional<int64_t> end; // of what the source shows
 
-    SampleCursor next;        // to be queued
+    KM4FTrackReadIndex cursor; // at the next sample to be queued
+    KM4FReadSample next;
     uint64_t flushedTime = 0; // decoding time of the next sample to be written
     uint32_t partTrackId = 0;
     KM4FTrack* partTrack = nullptr;
@@ -257,48 +245,30 @@ struct KM4FRemuxTrack
     int64_t partTime = 0;  // where the part's time line has it
 
     bool IsVideo() const { return codec->role == Role::Video; }
-    bool HasNext() const { return next.index < info.sampleCount; }
+    bool HasNext() const { return cursor.sampleNumber <= cursor.sampleCount; }
     int64_t ToNs(int64_t ticks) const { return RescaleSigned(ticks, info.timescale, kNanoseconds); }
     int64_t FromNs(int64_t ns) const { return RescaleSigned(ns, kNanoseconds, info.timescale); }
 
-    uint32_t NextDuration() const
-    {
-        const auto& runs = tables->stts->entries;
-        return next.sttsRun < runs.size() ? runs[next.sttsRun].value : 0;
-    }
-    int64_t NextOffset() const
-    {
-        return tables->ctts && next.cttsRun < tables->ctts->entries.size() ? tables->ctts->entries[next.cttsRun].value
-                                                                           : 0;
-    }
-    bool NextIsSync() const
-    {
-        if (!tables->stss)
-            return true;
-        const auto& numbers = tables->stss->entries;
-        return next.syncIndex < numbers.size() && numbers[next.syncIndex] == next.index + 1;
-    }
     // Picture and sound are kept in step by these: when the sample would be seen if nothing were reordered.
-    int64_t NextTime() const { return ToNs(origin + reorder + static_cast<int64_t>(next.decodeTime)); }
-    int64_t NextPresentation() const { return ToNs(origin + static_cast<int64_t>(next.decodeTime) + NextOffset()); }
-
-    void Step()
+    int64_t NextTime(uint32_t later = 0) const
     {
-        const auto step = [](const std::vector<KM4FRun>& runs, uint32_t& run, uint32_t& position) {
-            ++position;
-            while (run < runs.size() && position >= runs[run].sampleCount)
-            {
-                ++run;
-                position = 0;
-            }
-        };
-        if (tables->stss && NextIsSync())
-            ++next.syncIndex;
-        next.decodeTime += NextDuration();
-        step(tables->stts->entries, next.sttsRun, next.sttsPosition);
-        if (tables->ctts)
-            step(tables->ctts->entries, next.cttsRun, next.cttsPosition);
-        ++next.index;
+        return ToNs(origin + reorder + static_cast<int64_t>(cursor.time) + later);
+    }
+    int64_t NextPresentation() const
+    {
+        return ToNs(origin + static_cast<int64_t>(cursor.time) + next.compositionOffset);
+    }
+
+    // Describes the sample at the cursor.
+    KM4FError Look()
+    {
+        const KM4FError result = DescribeSample(info.track, cursor, next);
+        return result == KM4F_End ? KM4F_Ok : result;
+    }
+    KM4FError Step()
+    {
+        Advance(info.track, cursor, next);
+        return Look();
     }
 };
 
@@ -347,7 +317,7 @@ private:
     KM4FError WriteAllParts();
     KM4FError WriteQueue(bool isWhole);
     KM4FRemuxTrack* PickTrack();
-    void Queue(KM4FRemuxTrack& track);
+    KM4FError Queue(KM4FRemuxTrack& track);
     bool IsPartFull();
     uint64_t PartOverhead() const;
     void MeasurePart();
@@ -435,8 +405,8 @@ KM4FError KM4FRemuxContext::AddSourceTrack(const KM4FTrackInfo& info)
     KM4FRemuxTrack track;
     track.info = info;
     track.codec = FindCodec(info, copied);
-    track.tables = SampleTable(info.track);
-    if (!track.codec || !track.tables->stts || !track.tables->stsz || !info.timescale)
+    const KM4FSampleTable& tables = *SampleTable(info.track);
+    if (!track.codec || !tables.stts || !tables.stsz || !info.timescale)
         return KM4F_Missing;
     if (NeedsSeveralDescriptions(info.track))
         return KM4F_Unsupported;
@@ -452,9 +422,9 @@ KM4FError KM4FRemuxContext::AddSourceTrack(const KM4FTrackInfo& info)
     const auto fromMovie = [&](uint64_t time) {
         return RescaleSigned(static_cast<int64_t>(time), movieTimescale, info.timescale);
     };
-    track.reorder = track.NextOffset();
+    track.reorder = tables.ctts && !tables.ctts->entries.empty() ? tables.ctts->entries[0].value : 0;
     track.origin = fromMovie(info.initialDelay) - static_cast<int64_t>(FirstMediaTime(info.track)) +
-                   track.tables->compositionShift;
+                   tables.compositionShift;
     const KM4FEditList* edits = EditList(info.track);
     const KM4FEdit* edit = FirstMediaEdit(info.track);
     if (edit && edit == &edits->entries.back() && edit->segmentDuration)
@@ -481,7 +451,6 @@ KM4FError KM4FRemuxContext::Rewind()
 {
     for (KM4FRemuxTrack& track : m_tracks)
     {
-        track.next = {};
         track.flushedTime = 0;
         uint32_t index = 0;
         uint64_t time = 0;
@@ -489,6 +458,9 @@ KM4FError KM4FRemuxContext::Rewind()
             KM4F_SeekSample(m_source.get(), track.info.trackId, KM4FSeekByIndex, &index, &time, 0, 0, nullptr);
         if (result && result != KM4F_End)
             return result;
+        track.cursor = *track.info.track->cursor;
+        track.cursor.time = 0; // without the edit list
+        KM4F_TRY(track.Look());
     }
     m_queue.clear();
     m_queueHasVideo = false;
@@ -507,7 +479,7 @@ KM4FError KM4FRemuxContext::WriteAllParts()
         // Where pictures are left, a part starts with one that needs no other; after the last any sample will do.
         const bool hasPictures =
             std::ranges::any_of(m_tracks, [](const KM4FRemuxTrack& t) { return t.IsVideo() && t.HasNext(); });
-        if (!hasPictures || (track->IsVideo() && track->NextIsSync()))
+        if (!hasPictures || (track->IsVideo() && track->next.isSync))
         {
             const bool isRun = !m_queue.empty() && track->NextTime() - m_queue.front().time >= kAudioRun;
             const bool isWhole = hasPictures || m_queueHasVideo || isRun;
@@ -515,7 +487,7 @@ KM4FError KM4FRemuxContext::WriteAllParts()
             if (isWhole && !ReportProgress(PerMilleDone()))
                 return FinishPart(m_queuedEnd);
         }
-        Queue(*track);
+        KM4F_TRY(Queue(*track));
     }
     KM4F_TRY(WriteQueue(true));
     ReportProgress(1000);
@@ -570,18 +542,16 @@ KM4FRemuxTrack* KM4FRemuxContext::PickTrack()
     return picked;
 }
 
-void KM4FRemuxContext::Queue(KM4FRemuxTrack& track)
+KM4FError KM4FRemuxContext::Queue(KM4FRemuxTrack& track)
 {
     m_queue.push_back(
         {static_cast<uint32_t>(&track - m_tracks.data()), track.NextTime(), track.NextPresentation(), m_queuedBytes});
     m_queueHasVideo |= track.IsVideo();
-    m_queuedBytes += SampleSize(track.tables->stsz.get(), track.next.index);
+    m_queuedBytes += track.next.size;
     // A subpicture lasts until the next one, which may be far away; the part does not.
-    if (track.codec->role == Role::Subpicture)
-        m_queuedEnd = std::max(m_queuedEnd, track.NextTime());
-    track.Step();
-    if (track.codec->role != Role::Subpicture)
-        m_queuedEnd = std::max(m_queuedEnd, track.NextTime());
+    const uint32_t duration = track.codec->role == Role::Subpicture ? 0 : track.next.duration;
+    m_queuedEnd = std::max(m_queuedEnd, track.NextTime(duration));
+    return track.Step();
 }
 
 // What the part will have besides the media: its boxes so far, and at most what the queued samples and the end of the

@@ -197,5 +197,8 @@ enum : uint32_t
 KM4FError KM4F_SeekSample(KM4FMovie* movie, uint32_t trackId, uint32_t mode, uint32_t* index, uint64_t* time,
                           uint32_t sync, uint32_t forward, uint64_t* offset);
 KM4FError KM4F_ReadSample(KM4FMovie* movie, uint32_t trackId, KM4FReadSample* sample);
+// Its two halves, for walking the tables alone: what they say of the sample at the cursor, and on to the next one.
+KM4FError DescribeSample(const KM4FTrack* track, const KM4FTrackReadIndex& cursor, KM4FReadSample& sample);
+void Advance(const KM4FTrack* track, KM4FTrackReadIndex& cursor, const KM4FReadSample& sample);
 KM4FError KM4F_WriteSample(KM4FMovie* movie, uint32_t trackId, const KM4FWriteSample* sample);
 KM4FError CloseChunk(KM4FMovie& movie);
