@@ -76,6 +76,12 @@ bool FillNothing(const KM4FTrack*, KM4FTrackParams&)
     return true;
 }
 
+bool FillPcm(const KM4FTrack* source, KM4FTrackParams& params)
+{
+    params.sampleSize = AudioEntry(source)->sampleSize == 8 ? 8 : 16;
+    return true;
+}
+
 bool FillAvc(const KM4FTrack* source, KM4FTrackParams& params)
 {
     const KM4FAvcConfig* avcC = VisualEntry(source)->avcC.get();
@@ -169,7 +175,7 @@ constexpr CopiedCodec kCopied[] = {
     {FourCC("mp4v"), 32, Role::Video, KM4FCodecMpeg4Visual, FillDecoderInfo},
     {FourCC("mp4a"), 64, Role::Audio, KM4FCodecMpeg4Audio, FillDecoderInfo},
     {FourCC("mp4a"), 107, Role::Audio, KM4FCodecMpegAudio, FillNothing},
-    {FourCC("twos"), 0, Role::Audio, KM4FCodecPcm, FillNothing},
+    {FourCC("twos"), 0, Role::Audio, KM4FCodecPcm, FillPcm},
     {FourCC("avc1"), 0, Role::Video, KM4FCodecAvc, FillAvc},
     {FourCC("vc-1"), 0, Role::Video, KM4FCodecVc1, FillVc1},
     {FourCC("jpeg"), 0, Role::Video, KM4FCodecMotionJpeg, FillMotionJpeg<0>},
@@ -732,6 +738,9 @@ KM4FError KM4FRemuxContext::AddPartTrack(KM4FRemuxTrack& track)
     params.ac3 = track.syncframe;
     if (!track.codec->fill(source, params))
         return KM4F_Missing;
+    params.placement = source->tkhd.get();
+    if (const KM4FVisualSampleEntry* entry = VisualEntry(source))
+        params.pixelAspect = entry->pasp.get();
     params.timescale = info.timescale;
     params.language = info.language;
     params.handlerName = info.handlerName;
@@ -754,18 +763,6 @@ KM4FError KM4FRemuxContext::AddPartTrack(KM4FRemuxTrack& track)
     track.hasPartSamples = false;
     if (!track.partTrack)
         return KM4F_Missing;
-    if (params.codecId == KM4FCodecPcm && info.codecWords[1] == 8)
-        AudioEntry(track.partTrack)->sampleSize = 8;
-    // The picture keeps its place, size and rotation.
-    KM4FTrackHeader& header = *track.partTrack->tkhd;
-    header.matrix = source->tkhd->matrix;
-    header.width = source->tkhd->width;
-    header.height = source->tkhd->height;
-    header.layer = source->tkhd->layer;
-    const KM4FVisualSampleEntry* sourceEntry = VisualEntry(source);
-    KM4FVisualSampleEntry* entry = VisualEntry(track.partTrack);
-    if (sourceEntry && entry && sourceEntry->pasp)
-        entry->pasp = std::make_unique<KM4FPixelAspect>(*sourceEntry->pasp);
     return KM4F_Ok;
 }
 
