@@ -321,6 +321,7 @@ private:
     KM4FError Rewind();
 
     KM4FError WriteAllParts();
+    bool MayBeginPart(const KM4FRemuxTrack& next) const;
     KM4FError WriteQueue(bool isWhole);
     KM4FRemuxTrack* PickTrack();
     KM4FError Queue(KM4FRemuxTrack& track);
@@ -429,8 +430,8 @@ KM4FError KM4FRemuxContext::AddSourceTrack(const KM4FTrackInfo& info)
         return RescaleSigned(static_cast<int64_t>(time), movieTimescale, info.timescale);
     };
     track.reorder = tables.ctts && !tables.ctts->entries.empty() ? tables.ctts->entries[0].value : 0;
-    track.origin = fromMovie(info.initialDelay) - static_cast<int64_t>(FirstMediaTime(info.track)) +
-                   tables.compositionShift;
+    track.origin =
+        fromMovie(info.initialDelay) - static_cast<int64_t>(FirstMediaTime(info.track)) + tables.compositionShift;
     const KM4FEditList* edits = EditList(info.track);
     const KM4FEdit* edit = FirstMediaEdit(info.track);
     if (edit && edit == &edits->entries.back() && edit->segmentDuration)
@@ -482,13 +483,11 @@ KM4FError KM4FRemuxContext::WriteAllParts()
     KM4F_TRY(StartPart(0));
     while (KM4FRemuxTrack* track = PickTrack())
     {
-        // Where pictures are left, a part starts with one that needs no other; after the last any sample will do.
-        const bool hasPictures =
-            std::ranges::any_of(m_tracks, [](const KM4FRemuxTrack& t) { return t.IsVideo() && t.HasNext(); });
-        if (!hasPictures || (track->IsVideo() && track->next.isSync))
+        if (MayBeginPart(*track))
         {
+            // Sound alone is written in runs, too, when any sample may begin a part.
             const bool isRun = !m_queue.empty() && track->NextTime() - m_queue.front().time >= kAudioRun;
-            const bool isWhole = hasPictures || m_queueHasVideo || isRun;
+            const bool isWhole = track->IsVideo() || m_queueHasVideo || isRun;
             KM4F_TRY(WriteQueue(isWhole));
             if (isWhole && !ReportProgress(PerMilleDone()))
                 return FinishPart(m_queuedEnd);
@@ -498,6 +497,14 @@ KM4FError KM4FRemuxContext::WriteAllParts()
     KM4F_TRY(WriteQueue(true));
     ReportProgress(1000);
     return FinishPart({});
+}
+
+// Where pictures are left, a part starts with one that needs no other; after the last any sample will do.
+bool KM4FRemuxContext::MayBeginPart(const KM4FRemuxTrack& next) const
+{
+    const bool hasPictures =
+        std::ranges::any_of(m_tracks, [](const KM4FRemuxTrack& track) { return track.IsVideo() && track.HasNext(); });
+    return !hasPictures || (next.IsVideo() && next.next.isSync);
 }
 
 // Begins the next part when the queued samples are too much for this one. A group of pictures stays together; of sound
@@ -770,8 +777,8 @@ KM4FError KM4FRemuxContext::AddPartTrack(KM4FRemuxTrack& track)
 void KM4FRemuxContext::PlaceOnTimeLine(const KM4FRemuxTrack& track)
 {
     const KM4FSampleTable& table = *SampleTable(track.partTrack);
-    // Of the first picture: in the media, and on the time line. Offsets that were all alike are gone from the table, but
-    // not from the times.
+    // Of the first picture: in the media, and on the time line. Offsets that were all alike are gone from the table,
+    // but not from the times.
     const int64_t reorder = table.ctts ? MeasureSamples(track.partTrack).smallest : 0;
     const int64_t start = track.partTime + reorder + table.compositionShift;
     auto duration = static_cast<int64_t>(MediaHeader(track.partTrack)->duration);
