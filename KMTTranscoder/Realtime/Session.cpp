@@ -156,7 +156,7 @@ HRESULT CKMTTranscoderDirectShowDefaultSession::PrepareSessionRealtime()
     const HRESULT hr = registry->BuildSourceGraph(m_pOptionContainer, m_pObjectInfo, profileWrapper, m_pGraph,
                                                   m_videoPinList, m_audioPinList, subpicturePinList);
     LogGraph();
-    std::erase_if(m_audioPinList, OffersDts);
+    LeaveOutDts(m_audioPinList);
     m_pOptionGetSourceInfo->Reset();
     return FAILED(hr) ? hr : DescribeSourcePins(m_videoPinList, m_audioPinList, *m_pOptionGetSourceInfo);
 }
