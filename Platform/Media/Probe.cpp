@@ -3,6 +3,7 @@
 #include "Media/LibraryTypes.h"
 #include "ExifOrientation.h"
 #include "Library.h"
+#include "TiffPicture.h"
 
 #include <KavoFilters.h>
 
@@ -50,7 +51,7 @@ constexpr ContainerRow Containers[] = {
     {"jpeg_pipe", nullptr, {CLSID_KavoPhotoSource}},
     {"png_pipe", nullptr, {CLSID_KavoPhotoSource}},
     {"bmp_pipe", nullptr, {CLSID_KavoPhotoSource}},
-    {"tiff_pipe", nullptr, {CLSID_KavoPhotoSource}},
+    {TiffReader, nullptr, {CLSID_KavoPhotoSource}},
     {"webp_pipe", nullptr, {CLSID_KavoPhotoSource}},
     {"gif", nullptr, {CLSID_KavoPhotoSource}},
 };
@@ -88,6 +89,8 @@ std::wstring GetFormatName(AVCodecID codec, bool isImage)
         return {};
     if (isImage && codec == AV_CODEC_ID_MJPEG)
         return L"JPEG";
+    if (isImage && codec == AV_CODEC_ID_RAWVIDEO)
+        return L"TIFF";
     const auto* row = std::ranges::find(Formats, codec, &FormatRow::codec);
     if (row != std::end(Formats))
         return row->name;

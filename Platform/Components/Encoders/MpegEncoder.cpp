@@ -86,8 +86,12 @@ struct Plan
         result.colors = GetColorsAtNewSize(source, result.width, result.height);
 
         // Even a still picture takes a few bits for each block of 16 x 16.
-        const auto least = static_cast<int64_t>(av_q2d(result.frameRate) * result.width * result.height / 64) + 10'000;
-        average = std::clamp(params.averageBitrate > 0 ? params.averageBitrate : UsualBitrate, least, MostBitrate);
+        const double rate = av_q2d(result.frameRate);
+        const auto least = static_cast<int64_t>(rate * result.width * result.height / 64) + 10'000;
+        // A constant rate is kept by stuffing, for which the library has so much room behind a picture.
+        const int blocks = (result.width + 15) / 16 * ((result.height + 15) / 16);
+        const int64_t most = std::min(MostBitrate, static_cast<int64_t>(rate * (blocks * 22'000.0 + 70'000)));
+        average = std::clamp(params.averageBitrate > 0 ? params.averageBitrate : UsualBitrate, least, most);
         const bool hasPeak = params.bitrateMode != Bitrate_Constant;
         stream->bit_rate = hasPeak ? std::clamp<int64_t>(params.peakBitrate, average, MostBitrate) : average;
         stream->codec_type = AVMEDIA_TYPE_VIDEO;
