@@ -27,12 +27,17 @@ AVRational OneIfNone(AVRational value)
     return value.num > 0 && value.den > 0 ? value : AVRational{1, 1};
 }
 
+double GetShape(const PictureFormat& format)
+{
+    return av_q2d(format.pixelAspect) * format.width / format.height;
+}
+
 bool BeginsBelow(AVFieldOrder order)
 {
     return order == AV_FIELD_BB || order == AV_FIELD_BT;
 }
 
-// The filters as text, with the source's size known.
+// The filters as text.
 class Description
 {
 public:
@@ -53,7 +58,7 @@ private:
 
 void AddDeinterlacer(Description& filters, const PictureSteps& steps, const PictureFormat& source)
 {
-    if (steps.isMarkedOnly && source.fieldOrder == AV_FIELD_PROGRESSIVE)
+    if (steps.isMarkedOnly && !source.HasFields())
         return;
     const int marked = steps.isMarkedOnly;
     switch (steps.deinterlace)
@@ -75,47 +80,43 @@ void AddDeinterlacer(Description& filters, const PictureSteps& steps, const Pict
     }
 }
 
-// width, height and pixelAspect: of the picture so far.
-void AddSize(Description& filters, const PictureSteps& steps, int width, int height, AVRational pixelAspect,
-             bool hasFields)
+void AddSize(Description& filters, const PictureSteps& steps, const PictureFormat& source)
 {
     const bool hasSize = steps.width > 0 || steps.height > 0;
     const bool hasAspect = steps.aspectX > 0 && steps.aspectY > 0;
     if (!hasSize && !hasAspect)
         return;
-    const int outWidth = steps.width > 0 ? steps.width : width;
-    const int outHeight = steps.height > 0 ? steps.height : height;
-    AVRational display{steps.aspectX, steps.aspectY};
-    if (!hasAspect)
-        display = {outWidth, outHeight};
-    const double source = av_q2d(pixelAspect) * width / height;
-    const double target = av_q2d(display);
+    const int outWidth = steps.width > 0 ? steps.width : source.width;
+    const int outHeight = steps.height > 0 ? steps.height : source.height;
+    const AVRational display = hasAspect ? AVRational{steps.aspectX, steps.aspectY} : AVRational{outWidth, outHeight};
+    const double excess = GetShape(source) / av_q2d(display); // of the width
     AVRational outPixel{1, 1};
     av_reduce(&outPixel.num, &outPixel.den, static_cast<int64_t>(display.num) * outHeight,
               static_cast<int64_t>(display.den) * outWidth, 65535);
 
-    int innerWidth = outWidth, innerHeight = outHeight;
-    const bool fits = std::abs(source / target - 1) < 0.01; // less than a black line
+    int width = source.width, height = source.height, innerWidth = outWidth, innerHeight = outHeight;
+    const bool fits = std::abs(excess - 1) < 0.01; // less than a black line
     if (!fits && steps.placement == KaPlacement_Letterbox)
     {
-        if (source > target)
-            innerHeight = ToEven(outHeight * target / source, outHeight);
+        if (excess > 1)
+            innerHeight = ToEven(outHeight / excess, outHeight);
         else
-            innerWidth = ToEven(outWidth * source / target, outWidth);
+            innerWidth = ToEven(outWidth * excess, outWidth);
     }
     if (!fits && steps.placement == KaPlacement_PanAndScan)
     {
-        const int cropWidth = source > target ? ToEven(width * target / source, width) : width;
-        const int cropHeight = source > target ? height : ToEven(height * source / target, height);
-        filters.Add("crop=%d:%d", cropWidth, cropHeight);
-        width = cropWidth;
-        height = cropHeight;
+        if (excess > 1)
+            width = ToEven(width / excess, width);
+        else
+            height = ToEven(height * excess, height);
+        filters.Add("crop=%d:%d", width, height);
     }
     if (innerWidth != width || innerHeight != height)
     {
         const auto method = std::min<size_t>(static_cast<size_t>(steps.method), std::size(Scalers) - 1);
         // Fields are scaled by further scalers with threads of their own, so only where there are some.
-        filters.Add("scale=%d:%d:flags=%s:interl=%d", innerWidth, innerHeight, Scalers[method], hasFields ? -1 : 0);
+        filters.Add("scale=%d:%d:flags=%s:interl=%d", innerWidth, innerHeight, Scalers[method],
+                    source.HasFields() ? -1 : 0);
     }
     if (innerWidth != outWidth || innerHeight != outHeight)
         filters.Add("pad=%d:%d:-1:-1", outWidth, outHeight);
@@ -125,8 +126,8 @@ void AddSize(Description& filters, const PictureSteps& steps, int width, int hei
 std::string Describe(const PictureSteps& steps, const PictureFormat& source)
 {
     Description filters;
-    int width = source.width, height = source.height;
-    AVRational aspect = OneIfNone(source.pixelAspect);
+    PictureFormat format = source; // after the filters so far
+    format.pixelAspect = OneIfNone(source.pixelAspect);
     if (source.isFullRange)
         filters.Add("scale=out_range=tv");
     if (steps.isMirrored)
@@ -134,26 +135,24 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
     if (steps.rotation == 90 || steps.rotation == 270)
     {
         filters.Add(steps.rotation == 90 ? "transpose=clock" : "transpose=cclock");
-        std::swap(width, height);
-        aspect = av_inv_q(aspect);
+        std::swap(format.width, format.height);
+        format.pixelAspect = av_inv_q(format.pixelAspect);
     }
     else if (steps.rotation == 180)
         filters.Add("hflip,vflip");
-    AddDeinterlacer(filters, steps, source); // while lines and colours still belong to the fields that they came with
+    AddDeinterlacer(filters, steps, format); // while lines and colours still belong to the fields that they came with
+    if (steps.deinterlace != KaDeinterlace_Weave)
+        format.fieldOrder = AV_FIELD_PROGRESSIVE;
     if (!IsRectEmpty(&steps.crop))
     {
-        const RECT all{0, 0, width, height};
-        RECT crop{};
-        if (!IntersectRect(&crop, &steps.crop, &all))
-            AtlThrow(E_INVALIDARG);
-        width = crop.right - crop.left;
-        height = crop.bottom - crop.top;
-        filters.Add("crop=%d:%d:%d:%d", width, height, crop.left, crop.top);
+        const RECT part = steps.GetPart(format);
+        format.width = part.right - part.left;
+        format.height = part.bottom - part.top;
+        filters.Add("crop=%d:%d:%d:%d", format.width, format.height, part.left, part.top);
     }
-    const bool hasFields = steps.deinterlace == KaDeinterlace_Weave && source.fieldOrder != AV_FIELD_PROGRESSIVE;
-    AddSize(filters, steps, width, height, aspect, hasFields);
-    if (hasFields && steps.fieldOrder != AV_FIELD_UNKNOWN &&
-        BeginsBelow(steps.fieldOrder) != BeginsBelow(source.fieldOrder))
+    AddSize(filters, steps, format);
+    if (format.HasFields() && steps.fieldOrder != AV_FIELD_UNKNOWN &&
+        BeginsBelow(steps.fieldOrder) != BeginsBelow(format.fieldOrder))
         // Moves the picture by a line, so each one needs colours of its own.
         filters.Add("scale=interl=1,format=yuv422p,fieldorder=%s,scale=interl=1,format=yuv420p",
                     BeginsBelow(steps.fieldOrder) ? "bff" : "tff");
@@ -267,8 +266,7 @@ PictureColors GetColorsAtNewSize(const PictureFormat& source, int width, int hei
 
 double GetShapeDistance(const PictureFormat& format, AVRational aspect)
 {
-    const double shown = av_q2d(format.pixelAspect) * format.width / format.height;
-    return std::abs(std::log(av_q2d(aspect) / shown));
+    return std::abs(std::log(av_q2d(aspect) / GetShape(format)));
 }
 
 bool IsSameShape(const PictureFormat& format, AVRational aspect)
@@ -316,6 +314,17 @@ void PictureSteps::Orient(const uint8_t* displayMatrix)
             value = -std::max(value, -INT32_MAX);
     }
     rotation = GetRotation(reinterpret_cast<const uint8_t*>(matrix));
+}
+
+RECT PictureSteps::GetPart(const PictureFormat& source) const
+{
+    const RECT all{0, 0, source.width, source.height};
+    if (IsRectEmpty(&crop))
+        return all;
+    RECT part{};
+    if (!IntersectRect(&part, &crop, &all))
+        AtlThrow(E_INVALIDARG);
+    return part;
 }
 
 void PictureSteps::KeepSize(const PictureFormat& format)

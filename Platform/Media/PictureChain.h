@@ -36,6 +36,8 @@ struct PictureFormat
     AVFieldOrder fieldOrder = AV_FIELD_PROGRESSIVE;
     PictureColors colors;
     bool isFullRange = false; // planes that use all values, though their format doesn't say so
+
+    bool HasFields() const { return fieldOrder != AV_FIELD_PROGRESSIVE; }
 };
 PictureFormat GetPictureFormat(const MediaStream& stream);
 // For streams of converted pictures: RGB becomes what the library makes of it.
@@ -82,6 +84,8 @@ struct PictureSteps
     std::function<void(AVFrame& picture, REFERENCE_TIME time)> draw; // on the results, which are 4:2:0 planes then
     AVPixelFormat pixelFormat = AV_PIX_FMT_YUV420P;                  // AV_PIX_FMT_NONE: as it is
 
+    // What the crop leaves of an upright picture. May throw.
+    RECT GetPart(const PictureFormat& source) const;
     // As this one has it, whatever comes.
     void KeepSize(const PictureFormat& format);
     // Mirrors and turns the picture as a display matrix says.

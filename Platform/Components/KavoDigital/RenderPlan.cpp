@@ -142,13 +142,12 @@ void RenderPlan::AddCrop(const Media::PictureFormat& source, PicturePlan& plan) 
     const SettingsGroup group = FindGroup("video.mediatype.name", GetCodec("video", 0));
     if (!group.Has("video.crop.rect.right"))
         return;
-    const RECT all{0, 0, source.width, source.height};
-    const RECT wanted{group.Number("video.crop.rect.left"), group.Number("video.crop.rect.top"),
-                      group.Number("video.crop.rect.right"), group.Number("video.crop.rect.bottom")};
-    if (wanted.left >= wanted.right || wanted.top >= wanted.bottom || !IntersectRect(&plan.steps.crop, &wanted, &all))
+    plan.steps.crop = {group.Number("video.crop.rect.left"), group.Number("video.crop.rect.top"),
+                       group.Number("video.crop.rect.right"), group.Number("video.crop.rect.bottom")};
+    if (IsRectEmpty(&plan.steps.crop))
         AtlThrow(E_INVALIDARG);
     // Fields keep their lines, and every second line of each its colours.
-    RECT& crop = plan.steps.crop;
+    RECT& crop = plan.steps.crop = plan.steps.GetPart(source);
     if (const LONG top = (crop.top + 3) / 4 * 4; plan.encoder.codesFields && top < crop.bottom)
         crop.top = top;
 }
@@ -272,8 +271,7 @@ PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const ch
             deinterlacer.Number("video.deinterlacer.method", KaDeinterlace_InterpolateAdaptive));
     const SettingsGroup encoder = FindGroup("video.encoder.name", codec);
     const bool mayCodeFields = encoder.Number("avc.features.mbaff") || encoder.Number("mpeg4.features.DctAff");
-    plan.encoder.codesFields = mayCodeFields && source.fieldOrder != AV_FIELD_PROGRESSIVE &&
-                               plan.steps.deinterlace == KaDeinterlace_Weave &&
+    plan.encoder.codesFields = mayCodeFields && source.HasFields() && plan.steps.deinterlace == KaDeinterlace_Weave &&
                                (row.codec == AV_CODEC_ID_H264 || row.codec == AV_CODEC_ID_MPEG4);
     const LONG firstField = deinterlacer.Number("video.interlace.first_field"); // 1 top, 2 bottom, 0 as the source
     if (plan.encoder.codesFields && firstField)

@@ -47,10 +47,7 @@ protected:
         steps.crop = m_crop;
         if (m_aspectX <= 0 || m_aspectY <= 0)
             return;
-        const RECT all{0, 0, source.width, source.height};
-        RECT part = all;
-        if (!IsRectEmpty(&m_crop) && !IntersectRect(&part, &m_crop, &all))
-            AtlThrow(E_INVALIDARG);
+        const RECT part = steps.GetPart(source);
         SetAspect(steps, int64_t(m_aspectX) * (part.right - part.left) * source.height,
                   int64_t(m_aspectY) * (part.bottom - part.top) * source.width);
     }
