@@ -17,9 +17,9 @@ namespace
 {
 constexpr const char* Scalers[] = {"bilinear", "bicubic", "lanczos", "fast_bilinear", "bicubic", "lanczos", "lanczos"};
 
-int ToEven(double value, int limit)
+int ToStep(double value, int step, int limit)
 {
-    return std::clamp(static_cast<int>(std::lround(value / 2)) * 2, 2, std::max(2, limit));
+    return std::clamp(static_cast<int>(std::lround(value / step)) * step, step, std::max(step, limit));
 }
 
 AVRational OneIfNone(AVRational value)
@@ -80,6 +80,12 @@ void AddDeinterlacer(Description& filters, const PictureSteps& steps, const Pict
     }
 }
 
+// Fields are scaled each on their own, by further scalers with threads of their own: only where there are some.
+void AddScaler(Description& filters, const PictureFormat& source, const std::string& words)
+{
+    filters.Add("scale=%sinterl=%d", words.c_str(), source.HasFields() ? -1 : 0);
+}
+
 void AddSize(Description& filters, const PictureSteps& steps, const PictureFormat& source)
 {
     const bool hasSize = steps.width > 0 || steps.height > 0;
@@ -95,31 +101,31 @@ void AddSize(Description& filters, const PictureSteps& steps, const PictureForma
               static_cast<int64_t>(display.den) * outWidth, 65535);
 
     int width = source.width, height = source.height, innerWidth = outWidth, innerHeight = outHeight;
+    const int lineStep = source.GetLineStep();
+    const auto halfOf = [&](int lines) { return lines / 2 / lineStep * lineStep; };
     const bool fits = std::abs(excess - 1) < 0.01; // less than a black line
     if (!fits && steps.placement == KaPlacement_Letterbox)
     {
         if (excess > 1)
-            innerHeight = ToEven(outHeight / excess, outHeight);
+            innerHeight = ToStep(outHeight / excess, lineStep, outHeight);
         else
-            innerWidth = ToEven(outWidth * excess, outWidth);
+            innerWidth = ToStep(outWidth * excess, 2, outWidth);
     }
     if (!fits && steps.placement == KaPlacement_PanAndScan)
     {
         if (excess > 1)
-            width = ToEven(width / excess, width);
+            width = ToStep(width / excess, 2, width);
         else
-            height = ToEven(height * excess, height);
-        filters.Add("crop=%d:%d", width, height);
+            height = ToStep(height * excess, lineStep, height);
+        filters.Add("crop=%d:%d:%d:%d", width, height, (source.width - width) / 2, halfOf(source.height - height));
     }
     if (innerWidth != width || innerHeight != height)
     {
         const auto method = std::min<size_t>(static_cast<size_t>(steps.method), std::size(Scalers) - 1);
-        // Fields are scaled by further scalers with threads of their own, so only where there are some.
-        filters.Add("scale=%d:%d:flags=%s:interl=%d", innerWidth, innerHeight, Scalers[method],
-                    source.HasFields() ? -1 : 0);
+        AddScaler(filters, source, FormatNarrow("%d:%d:flags=%s:", innerWidth, innerHeight, Scalers[method]));
     }
     if (innerWidth != outWidth || innerHeight != outHeight)
-        filters.Add("pad=%d:%d:-1:-1", outWidth, outHeight);
+        filters.Add("pad=%d:%d:-1:%d", outWidth, outHeight, halfOf(outHeight - innerHeight));
     filters.Add("setsar=%d/%d", outPixel.num, outPixel.den);
 }
 
@@ -129,7 +135,7 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
     PictureFormat format = source; // after the filters so far
     format.pixelAspect = OneIfNone(source.pixelAspect);
     if (source.isFullRange)
-        filters.Add("scale=out_range=tv");
+        AddScaler(filters, format, "out_range=tv:");
     if (steps.isMirrored)
         filters.Add("hflip");
     if (steps.rotation == 90 || steps.rotation == 270)
@@ -179,6 +185,8 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
     if (steps.denoise > 0)
         filters.Add("hqdn3d=%.3f", std::min(steps.denoise, 100) * 0.08);
     filters.AddText(steps.more);
+    if (format.HasFields() && steps.pixelFormat != AV_PIX_FMT_NONE && steps.pixelFormat != source.pixelFormat)
+        AddScaler(filters, format, ""); // the colours of a line come from its own field
     if (steps.pixelFormat != AV_PIX_FMT_NONE && (steps.pixelFormat != source.pixelFormat || !filters.Text().empty()))
         filters.Add("format=%s", av_get_pix_fmt_name(steps.pixelFormat));
     return filters.Text();
@@ -324,6 +332,9 @@ RECT PictureSteps::GetPart(const PictureFormat& source) const
     RECT part{};
     if (!IntersectRect(&part, &crop, &all))
         AtlThrow(E_INVALIDARG);
+    const LONG step = deinterlace == KaDeinterlace_Weave && source.HasFields() ? source.GetLineStep() : 1;
+    if (const LONG top = (part.top + step - 1) / step * step; top < part.bottom)
+        part.top = top;
     return part;
 }
 

@@ -38,6 +38,8 @@ struct PictureFormat
     bool isFullRange = false; // planes that use all values, though their format doesn't say so
 
     bool HasFields() const { return fieldOrder != AV_FIELD_PROGRESSIVE; }
+    // Pictures are cut and moved by multiples: fields keep their lines, and every second line of each its colours.
+    int GetLineStep() const { return HasFields() ? 4 : 2; }
 };
 PictureFormat GetPictureFormat(const MediaStream& stream);
 // For streams of converted pictures: RGB becomes what the library makes of it.

@@ -146,10 +146,7 @@ void RenderPlan::AddCrop(const Media::PictureFormat& source, PicturePlan& plan) 
                        group.Number("video.crop.rect.right"), group.Number("video.crop.rect.bottom")};
     if (IsRectEmpty(&plan.steps.crop))
         AtlThrow(E_INVALIDARG);
-    // Fields keep their lines, and every second line of each its colours.
-    RECT& crop = plan.steps.crop = plan.steps.GetPart(source);
-    if (const LONG top = (crop.top + 3) / 4 * 4; plan.encoder.codesFields && top < crop.bottom)
-        crop.top = top;
+    plan.steps.crop = plan.steps.GetPart(source);
 }
 
 void RenderPlan::AddSize(const Media::PictureFormat& source, const char* container, PicturePlan& plan) const
@@ -183,7 +180,7 @@ void RenderPlan::AddSize(const Media::PictureFormat& source, const char* contain
     height /= excess;
 
     const int widthStep = Media::PictureEncoder::GetSizeStep(plan.encoder.codec);
-    const int heightStep = plan.encoder.codesFields ? std::max(4, widthStep) : widthStep;
+    const int heightStep = plan.encoder.codesFields ? std::max(source.GetLineStep(), widthStep) : widthStep;
     const bool isOwnSize =
         width == ownWidth && height == ownHeight && ownWidth >= SmallestSide && ownHeight >= SmallestSide;
     if (isOwnSize)

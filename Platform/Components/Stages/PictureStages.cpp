@@ -48,8 +48,10 @@ protected:
         if (m_aspectX <= 0 || m_aspectY <= 0)
             return;
         const RECT part = steps.GetPart(source);
-        SetAspect(steps, int64_t(m_aspectX) * (part.right - part.left) * source.height,
-                  int64_t(m_aspectY) * (part.bottom - part.top) * source.width);
+        steps.width = part.right - part.left; // also when it turns out late that the pictures have fields
+        steps.height = part.bottom - part.top;
+        SetAspect(steps, int64_t(m_aspectX) * steps.width * source.height,
+                  int64_t(m_aspectY) * steps.height * source.width);
     }
 
 private:

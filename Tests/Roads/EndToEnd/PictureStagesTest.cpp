@@ -214,6 +214,70 @@ TEST(PictureStages, KeepLengthAndStepAtAnyRate)
     RunMpegJobs(folder, jobs);
 }
 
+// A film with red top and blue bottom fields.
+std::string RedAndBlueFields(const std::string& size, const std::string& pixelAspect, const std::string& format)
+{
+    return "-f lavfi -i \"color=red:s=" + size +
+           ":r=50:d=0.12,format=yuv444p,drawbox=c=blue:t=fill:enable='mod(n,2)'," + "format=" + format +
+           ",tinterlace=interleave_top\" -vf setfield=tff,setsar=" + pixelAspect + " -c:v ffv1";
+}
+// From lines that show their own colours also to those who don't know about fields.
+std::array<int, 3> GetFieldColor(const Picture& picture, int field)
+{
+    const int line = picture.height / 8 * 4 + (field ? 3 : 0);
+    const size_t middle = static_cast<size_t>((line * picture.width + picture.width / 2) * 3);
+    return {picture.rgb[middle], picture.rgb[middle + 1], picture.rgb[middle + 2]};
+}
+
+TEST(PictureStages, LeaveEachFieldItsColours)
+{
+    const MediaFolder folder;
+    folder.Make("pal.mkv", RedAndBlueFields("720x576", "12/11", "yuv420p"));
+    folder.Make("normal.mkv", RedAndBlueFields("160x120", "1", "yuv420p"));
+    folder.Make("wide.mkv", RedAndBlueFields("160x120", "4/3", "yuv420p"));
+    folder.Make("411.mkv", RedAndBlueFields("160x120", "1", "yuv411p"));
+    folder.Make("422.mkv", RedAndBlueFields("160x120", "1", "yuv422p"));
+    const auto check = Shown([](const Film& film) {
+        const Picture& picture = film.pictures.back();
+        EXPECT_TRUE(picture.isInterlaced);
+        const auto top = GetFieldColor(picture, 0), bottom = GetFieldColor(picture, 1);
+        EXPECT_GT(top[0], 200);
+        EXPECT_LT(top[2], 60);
+        EXPECT_LT(bottom[0], 60);
+        EXPECT_GT(bottom[2], 200);
+    });
+    const auto crop = [](LONG lines) {
+        return [=](Conversions& conversions, LONG file) {
+            const auto option = conversions.Option<IKMTranscoderOptionCrop>(KMT_OPTION_CROP, {file});
+            EXPECT_EQ(option->SetCropRect(lines, 0, lines, 0), S_OK);
+        };
+    };
+    const auto shape = [](LONG x, LONG y, const wchar_t* placement) {
+        return Settings{{Video::AspectRatioX, x}, {Video::AspectRatioY, y}, {Video::FramePlacement, placement}};
+    };
+    const Settings bars = shape(4, 3, L"FramePlacement.Letterbox"), cut = shape(16, 9, L"FramePlacement.PanAndScan");
+    const std::vector<Job> rows{{"normal.mkv", "as it is", {}, check},
+                                {"pal.mkv", "of television", {}, check},
+                                {"normal.mkv", "2 lines less", {}, check, crop(2)},
+                                {"normal.mkv", "6 lines less", {}, check, crop(6)},
+                                {"wide.mkv", "with bars", bars, check},
+                                {"normal.mkv", "cut to shape", cut, check},
+                                {"411.mkv", "from 4 to 1 to 1", {}, check},
+                                {"422.mkv", "from 4 to 2 to 2", {}, check}};
+    const auto makeJobs = [&](const std::string& extension, const Settings& settings) {
+        std::vector<Job> jobs = rows;
+        for (Job& job : jobs)
+        {
+            job.target += extension;
+            job.settings = settings + Settings{{Video::SignalType, L"SignalType.PassThrough"}} + job.settings;
+        }
+        return jobs;
+    };
+    RunMpegJobs(folder, makeJobs(".mpg", Fine));
+    RunMpegJobs(folder, makeJobs(" by a model.mpg", Fine + SuperResolution));
+    RunJobs(folder, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, makeJobs(".mp4", FilmAsSource(KMTContainer::Mp4)));
+}
+
 TEST(PictureStages, KeepFieldsMovingForwards)
 {
     const MediaFolder folder;
