@@ -15,6 +15,7 @@ namespace Media
 {
 namespace
 {
+constexpr double SameShape = 0.03; // the pixel aspects of television are 2 % off the picture's
 constexpr const char* Scalers[] = {"bilinear", "bicubic", "lanczos", "fast_bilinear", "bicubic", "lanczos", "lanczos"};
 
 int ToStep(double value, int step, int limit)
@@ -103,7 +104,7 @@ void AddSize(Description& filters, const PictureSteps& steps, const PictureForma
     int width = source.width, height = source.height, innerWidth = outWidth, innerHeight = outHeight;
     const int lineStep = source.GetLineStep();
     const auto halfOf = [&](int lines) { return lines / 2 / lineStep * lineStep; };
-    const bool fits = std::abs(excess - 1) < 0.01; // less than a black line
+    const bool fits = std::abs(std::log(excess)) < SameShape;
     if (!fits && steps.placement == KaPlacement_Letterbox)
     {
         if (excess > 1)
@@ -275,11 +276,6 @@ PictureColors GetColorsAtNewSize(const PictureFormat& source, int width, int hei
 double GetShapeDistance(const PictureFormat& format, AVRational aspect)
 {
     return std::abs(std::log(av_q2d(aspect) / GetShape(format)));
-}
-
-bool IsSameShape(const PictureFormat& format, AVRational aspect)
-{
-    return GetShapeDistance(format, aspect) < 0.03;
 }
 
 PictureColors GetUsualColors(int width, int height)

@@ -48,8 +48,6 @@ void CopyColors(const AVCodecParameters& from, AVCodecParameters& to);
 AVRational GetFrameRate(int64_t pictures, int64_t seconds);
 // How far a display aspect is from that of the pictures, wider or narrower alike; 0: not at all.
 double GetShapeDistance(const PictureFormat& format, AVRational aspect);
-// The pixel aspects of television are 2 % off the picture's: that is the same shape.
-bool IsSameShape(const PictureFormat& format, AVRational aspect);
 // What players take for granted where a picture of this size doesn't tell.
 PictureColors GetUsualColors(int width, int height);
 // Players go by the size where nobody tells the colours, so a new size must not change what they take for granted.
@@ -71,7 +69,7 @@ struct PictureSteps
     int width = 0, height = 0;     // 0: as they are then
     LONG aspectX = 0, aspectY = 0; // of the display; 0: width to height, or as it is then
     KaResizeMethod method = KaResize_Bicubic;
-    KaFramePlacement placement = KaPlacement_Letterbox;
+    KaFramePlacement placement = KaPlacement_Letterbox; // where the shape changes
 
     AVRational frameRate{0, 1}; // 0: as it is
     bool isInterpolated = false;

@@ -62,7 +62,6 @@ void ChooseShape(const Params& params, const PictureFormat& source, PictureSteps
                                   : std::ranges::min({normal, wide, squarePixels}, {}, distance);
     steps.aspectX = aspect.num;
     steps.aspectY = aspect.den;
-    steps.placement = IsSameShape(source, aspect) ? KaPlacement_Stretch : KaPlacement_Letterbox;
 }
 
 // All that follows from a record and a source.

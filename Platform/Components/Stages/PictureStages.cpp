@@ -219,8 +219,6 @@ protected:
                       int64_t(m_config.pixelAspectY) * (m_config.height ? m_config.height : source.height), INT_MAX);
             steps.aspectX = x;
             steps.aspectY = y;
-            if (IsSameShape(source, {x, y}))
-                steps.placement = KaPlacement_Stretch;
         }
         SetRate(steps, m_config.frameRateMethod, m_config.timeBase, m_config.frameDuration);
         steps.deinterlace = m_config.deinterlace == 2   ? KaDeinterlace_Blend

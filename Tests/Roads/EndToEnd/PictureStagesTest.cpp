@@ -124,12 +124,18 @@ TEST(PictureStages, AreFoundInThePictures)
                     Shown([&](const Film& film) { EXPECT_GT(grain(film), softGrain * 1.2); })});
     // 4:3 fills a television picture, though that is 2 % wider by its pixels.
     folder.Make("pal.mkv", "-f lavfi -i color=white:s=720x576:d=0.08,setsar=16/15 -c:v ffv1");
-    jobs.push_back({"pal.mkv", "no bars.mpg",
-                    MpegKind("Dvd") + SuperResolution + Settings{{Video::FramePlacement, L"FramePlacement.Letterbox"}},
-                    Shown([](const Film& film) {
-                        const RECT box = FindBright(film.pictures[0]);
-                        EXPECT_NEAR(box.right - box.left, 720, 1);
-                    })});
+    folder.Make("pal by its pixels.mkv", "-f lavfi -i color=white:s=720x576:d=0.08,setsar=12/11 -c:v ffv1");
+    for (const std::string source : {"pal", "pal by its pixels"})
+    {
+        for (const Settings& chain : {Settings{}, SuperResolution})
+            jobs.push_back({source + ".mkv", source + std::to_string(chain.size()) + " without bars.mpg",
+                            MpegKind("Dvd") + chain + Settings{{Video::FramePlacement, L"FramePlacement.Letterbox"}},
+                            Shown([](const Film& film) {
+                                const RECT box = FindBright(film.pictures[0]);
+                                EXPECT_NEAR(box.right - box.left, 720, 1);
+                                EXPECT_NEAR(box.bottom - box.top, 576, 1);
+                            })});
+    }
     RunMpegJobs(folder, jobs);
 }
 
