@@ -260,16 +260,15 @@ PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const ch
     const std::string codec = GetCodec("video", 0);
     const PictureCodec& row = FindPictureCodec(FirstIfEmpty(codec, m_set, "video"));
     plan.encoder.codec = row.codec;
-    plan.steps.pixelFormat = Media::PictureEncoder::GetPixelFormat(row.codec);
 
     const SettingsGroup deinterlacer = FindGroup("video.deinterlace.name", codec);
     if (deinterlacer.Number("video.deinterlace"))
         plan.steps.deinterlace = static_cast<KaDeinterlaceMethod>(
             deinterlacer.Number("video.deinterlacer.method", KaDeinterlace_InterpolateAdaptive));
+    Media::PictureEncoder::SetNeeds(row.codec, plan.steps);
     const SettingsGroup encoder = FindGroup("video.encoder.name", codec);
     const bool mayCodeFields = encoder.Number("avc.features.mbaff") || encoder.Number("mpeg4.features.DctAff");
-    plan.encoder.codesFields = mayCodeFields && source.HasFields() && plan.steps.deinterlace == KaDeinterlace_Weave &&
-                               (row.codec == AV_CODEC_ID_H264 || row.codec == AV_CODEC_ID_MPEG4);
+    plan.encoder.codesFields = mayCodeFields && source.HasFields() && plan.steps.deinterlace == KaDeinterlace_Weave;
     const LONG firstField = deinterlacer.Number("video.interlace.first_field"); // 1 top, 2 bottom, 0 as the source
     if (plan.encoder.codesFields && firstField)
         plan.steps.fieldOrder = firstField == 2 ? AV_FIELD_BB : AV_FIELD_TT;
