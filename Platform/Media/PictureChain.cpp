@@ -164,7 +164,8 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
         filters.Add("scale=interl=1,format=yuv422p,fieldorder=%s,scale=interl=1,format=yuv420p",
                     BeginsBelow(steps.fieldOrder) ? "bff" : "tff");
     if (steps.frameRate.num > 0 && steps.frameRate.den > 0)
-        filters.Add(steps.isInterpolated ? "framerate=fps=%d/%d" : "fps=%d/%d", steps.frameRate.num,
+        // The one that interpolates can't count in parts of very fine times.
+        filters.Add(steps.isInterpolated ? "settb=1/90000,framerate=fps=%d/%d" : "fps=%d/%d", steps.frameRate.num,
                     steps.frameRate.den);
     if (steps.mark)
     {
@@ -260,9 +261,15 @@ AVRational GetFrameRate(int64_t pictures, int64_t seconds)
         if (std::abs(rate - whole / 1.001) < 0.007) // profiles say 23.97
             return {whole * 1000, 1001};
     }
-    AVRational reduced{};
-    av_reduce(&reduced.num, &reduced.den, pictures, seconds, INT_MAX);
-    return reduced;
+    // Times are cut to 100 ns, and 10000000/333333 stands for 30: the simplest rate that comes as near.
+    AVRational simple{};
+    for (int64_t largest = 64; largest < INT_MAX; largest *= 2)
+    {
+        if (av_reduce(&simple.num, &simple.den, pictures, seconds, largest) ||
+            std::abs(1 / av_q2d(simple) - 1 / rate) < 1e-7)
+            break;
+    }
+    return simple;
 }
 
 PictureColors GetColorsAtNewSize(const PictureFormat& source, int width, int height)

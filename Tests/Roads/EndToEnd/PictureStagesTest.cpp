@@ -220,6 +220,36 @@ TEST(PictureStages, KeepLengthAndStepAtAnyRate)
     RunMpegJobs(folder, jobs);
 }
 
+// Times of 100 ns can't hold the length of a picture at most rates.
+TEST(PictureStages, InterpolateToAnyRate)
+{
+    const MediaFolder folder;
+    folder.Make("film.mkv", "-f lavfi -i testsrc2=s=96x80:r=25:d=2 -c:v libx264");
+    folder.Make("fine times.mp4", "-i '" + folder.Path("film.mkv") + "' -c copy -video_track_timescale 10000000");
+    const auto makeJobs = [&](const char* extension, const Settings& settings, std::initializer_list<double> rates) {
+        std::vector<Job> jobs;
+        for (const char* source : {"film.mkv", "fine times.mp4"})
+        {
+            for (const double rate : rates)
+                jobs.push_back({source, source + std::to_string(rate) + extension,
+                                settings + Settings{{Video::FramerateConversion, L"FramerateConversion.Interpolate"},
+                                                    {Video::FrameRate, rate}},
+                                Shown([=](const Film& film) {
+                                    EXPECT_NEAR(static_cast<double>(film.pictures.size()), 2 * rate, 1);
+                                    const auto second = static_cast<size_t>(rate);
+                                    ASSERT_GT(film.pictures.size(), second);
+                                    EXPECT_NEAR(film.pictures[second].time - film.pictures[0].time, second / rate,
+                                                0.002);
+                                    EXPECT_NE(film.pictures[3].rgb, film.pictures[5].rgb);
+                                })});
+        }
+        return jobs;
+    };
+    RunMpegJobs(folder, makeJobs(".mpg", Fine, {24, 25, 30, 60}));
+    RunMpegJobs(folder, makeJobs(" by a model.mpg", Fine + SuperResolution, {24, 30}));
+    RunJobs(folder, KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, makeJobs(".wmv", {}, {15, 27.31, 29.97, 45}));
+}
+
 // A film with red top and blue bottom fields.
 std::string RedAndBlueFields(const std::string& size, const std::string& pixelAspect, const std::string& format)
 {
