@@ -150,6 +150,23 @@ TEST_F(TypedEncoding, LeavesNoCombsWhereTheCodecHasNoFields)
     }
 }
 
+TEST_F(TypedEncoding, TakesTheReferenceFramesOfItsCodec)
+{
+    folder.Make("film.mkv", "-f lavfi -i testsrc2=s=96x64:r=25:d=0.2 -c:v ffv1");
+    for (const std::string codec : {"avc", "hevc"})
+    {
+        const CComPtr<IKMTranscoderProfile> profile = ProfileWith(Kavo, "video_encoding_type=" + codec);
+        Extension<IKMTranscoderProfileExtensionKavoDigitalAVC>(profile, KMT_PROFILEEXTENSION_KAVODIGITAL_AVC)
+            ->SetMaxReferenceFrames(2);
+        Extension<IKMTranscoderProfileExtensionKavoDigitalHEVC>(profile, KMT_PROFILEEXTENSION_KAVODIGITAL_HEVC)
+            ->SetMaxReferenceFrames(1);
+        Encode("film.mkv", profile, codec + ".mp4");
+        // The encoders note their settings in the stream.
+        EXPECT_NE(ReadBytes(folder.Path(codec + ".mp4")).find(codec == "avc" ? " ref=2 " : " ref=1 "),
+                  std::string::npos);
+    }
+}
+
 TEST_F(TypedEncoding, RepairsEverythingInOneValidation)
 {
     for (const auto& [type, kind] : AllHelperTypes())
