@@ -64,6 +64,12 @@ TEST(PictureStages, AreFoundInThePictures)
         {"grain.mkv", "denoised", {{Video::DenoiseStrength, 100}}, Shown([&](const Film& film) {
              EXPECT_LT(grain(film), fullGrain * 0.7);
          })},
+        {"grain.mkv", "hardly denoised", {{Video::DenoiseStrength, 51}}, Shown([&](const Film& film) {
+             EXPECT_NEAR(grain(film), fullGrain, fullGrain * 0.05);
+         })},
+        {"grain.mkv", "not denoised", {{Video::DenoiseStrength, 0}}, Shown([&](const Film& film) {
+             EXPECT_NEAR(grain(film), fullGrain, fullGrain * 0.01);
+         })},
         {"film.mkv",
          "watermark",
          {},
