@@ -57,6 +57,7 @@ private:
 
     CodecPtr m_codec;
     std::deque<PacketPtr> m_ready;
+    int m_rows = 0; // that it reads of a picture, where that may be more than there are
     AVRational m_timeBase{1, 25};
     int64_t m_first = AV_NOPTS_VALUE, m_last = AV_NOPTS_VALUE; // times of pictures
     int64_t m_duration = 0;                                    // of one picture
