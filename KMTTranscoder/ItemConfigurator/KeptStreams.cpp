@@ -1,5 +1,6 @@
 #include "KMTTranscoder/ItemConfigurator/KeptStreams.h"
 
+#include "KMTTranscoder/Helper/EncoderCapabilities/KDProfiles.h"
 #include "KMTTranscoder/Options/ItemTree.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
@@ -116,13 +117,29 @@ HRESULT GetKeptStreams(IKMTranscoderItemConfigurator* item, const CProfileWrappe
     return S_OK;
 }
 
+HRESULT CountUsedStreams(IKMTranscoderItemConfigurator* item, const CProfileWrapper& profile, LONG* video, LONG* audio)
+{
+    KeptStreams streams;
+    KM_TRY(GetKeptStreams(item, profile, streams));
+    *video += static_cast<LONG>(streams.video.size());
+    *audio += static_cast<LONG>(streams.audio.size());
+    return S_OK;
+}
+
 HRESULT GetStreamLimits(const CProfileWrapper& profile, StreamLimits& limits)
 {
     CComPtr<IKMTranscoderProfileGeneric> generic;
-    KM_TRY(profile.GetGenericProfile(&generic));
-    if (!generic)
-        return E_POINTER;
     limits.video = profile.GetTargetFormat().HasPictures();
+    if (FAILED(profile.GetGenericProfile(&generic)) || !generic)
+    {
+        if (!profile.GetOldProfile())
+            return E_POINTER;
+        limits.audio =
+            profile.IsKdProfile()
+                ? KDHelper::GetAudioStreamCount(KDHelper::GetKDProfiles().FindProfile(profile.GetKdProfileType()))
+                : 1;
+        return S_OK;
+    }
     KM_TRY(generic->GetMaxAudioStreamCount(&limits.audio));
     return generic->GetMaxSubpictureStreamCount(&limits.subpicture);
 }

@@ -20,9 +20,12 @@ struct KeptStreams
 // Those of a file stand in the order that the client wants; a disc's are put in order behind its source filter.
 HRESULT GetKeptStreams(IKMTranscoderItemConfigurator* item, const CProfileWrapper& profile, KeptStreams& streams);
 
+// Adds those with pictures and with sound; none where the item has no nodes for its streams.
+HRESULT CountUsedStreams(IKMTranscoderItemConfigurator* item, const CProfileWrapper& profile, LONG* video, LONG* audio);
+
 struct StreamLimits
 {
     LONG video = 0, audio = 0, subpicture = 0;
 };
-// E_POINTER without a generic profile.
+// E_POINTER without a profile.
 HRESULT GetStreamLimits(const CProfileWrapper& profile, StreamLimits& limits);
