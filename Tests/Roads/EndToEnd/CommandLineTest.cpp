@@ -48,6 +48,9 @@ TEST_F(CommandLine, KeepsTheSoundOfTheSourceUnlessItIsSet)
         EXPECT_EQ(AskAbout(folder.Path(target), "stream=sample_rate,channels," + last), row.format) << target;
     }
     EXPECT_TRUE(DecodeSound(folder.Path("a.flac"), "s32le") == DecodeSound(folder.Path("fine.flac"), "s32le"));
+    // A new profile for AAC has a variable bitrate, which leaves none to choose.
+    EXPECT_EQ(Run("--set KMT.AudioProperty.Bitrate=48000 speech.wav a.m4a"), Success);
+    EXPECT_EQ(AskAbout(folder.Path("a.m4a"), "stream=sample_rate,channels"), "16000,1");
 }
 
 // AAC begins with a packet that lies before the sound.
