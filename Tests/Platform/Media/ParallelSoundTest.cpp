@@ -188,6 +188,23 @@ TEST_P(ParallelSound, IsAsGoodAsThatOfOneEncoderOnAnyNumberOfCores)
         EXPECT_LT(GetWorstNoise(row, source, decoded, border), GetWorstNoise(row, source, singleDecoded, border) + 2);
 }
 
+TEST(ParallelSoundEncoder, KeepsStringsAsCleanAsOneEncoder)
+{
+    const MediaFolder folder;
+    for (const int bitrate : {96000, 192000, 256000})
+    {
+        const Case row{"", AV_CODEC_ID_AAC, KoEncBitrate_Constant, bitrate, 44100, 2};
+        const Samples source = MakeStrings(row, row.Length());
+        double noise[2] = {};
+        for (const int cores : {0, 8})
+        {
+            Encode(row, source, cores, folder.Path("strings"));
+            noise[cores > 0] = GetNoise(source, DecodeStrictly(folder.Path("strings")), 0, source.size());
+        }
+        EXPECT_LT(noise[1], noise[0] + 0.5) << bitrate;
+    }
+}
+
 // The quality of AAC chooses a bitrate. The libraries' tool has another way of coding.
 TEST(SoundEncoder, HasLessNoiseInAacThanTheLibrariesToolAtTheSameSize)
 {
