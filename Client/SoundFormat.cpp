@@ -4,6 +4,7 @@
 #include "Properties.h"
 
 #include <KMTProfileProperties.h>
+#include <KMTProfileValues.h>
 
 #include <algorithm>
 
@@ -63,6 +64,17 @@ ProfilePtr FindBest(const ProfileMaker& make, const std::vector<Settings>& lists
     return nullptr;
 }
 
+// A variable bitrate leaves none to choose: who names one means a constant one.
+Settings WithBitrateMode(IKMProfilePropertyContainer* sound, Settings settings)
+{
+    VARIANT_BOOL hasModes = VARIANT_FALSE;
+    if (FindSetting(settings, KMTAudioProperty::Bitrate) && !FindSetting(settings, KMTAudioProperty::BitrateMode) &&
+        SUCCEEDED(sound->HasProperty(CComBSTR(KMTAudioProperty::BitrateMode), &hasModes)) && hasModes)
+        settings.insert(settings.begin(),
+                        std::wstring(KMTAudioProperty::BitrateMode) + L"=" + KMTBitrateMode::Constant);
+    return settings;
+}
+
 // Where a new profile's bitrate doesn't go with the sound, the profile falls to the lowest one that does.
 void RestoreBitrate(IKMTranscoderProfileGeneric* profile, LONGLONG ofStereo)
 {
@@ -75,9 +87,10 @@ void RestoreBitrate(IKMTranscoderProfileGeneric* profile, LONGLONG ofStereo)
 }
 } // namespace
 
-ProfilePtr MakeProfileLikeSource(const ProfileMaker& make, const SourceFacts& source, const Settings& settings)
+ProfilePtr MakeProfileLikeSource(const ProfileMaker& make, const SourceFacts& source, const Settings& wanted)
 {
     const auto usual = GetSound(make({}));
+    const Settings settings = WithBitrateMode(usual, wanted);
     std::vector<Settings> lists;
     for (const auto& [name, ofSource] : {std::pair<std::wstring, LONG>{KMTAudioProperty::Channels, source.channels},
                                          {KMTAudioProperty::SampleRate, source.sampleRate},

@@ -184,12 +184,20 @@ HRESULT CMediaInput::Receive(IMediaSample* sample)
             return S_FALSE;
         }
         const REFERENCE_TIME start = item.unit.Start();
-        if (!m_options.decodes && start != NoMediaTime && start < 0 && item.unit.End() <= 0)
+        if (!m_options.decodes && start != NoMediaTime && start < 0 && item.unit.End() <= 0 &&
+            !(m_options.runUp && IsRunUp(start)))
             return S_OK;
         if (m_options.paces && start != NoMediaTime && !state.WaitForOthers(*this, start))
             return VFW_E_WRONG_STATE;
         return Take(std::move(item));
     });
+}
+// Without it a decoder lacks the first half of the first sound.
+bool CMediaInput::IsRunUp(REFERENCE_TIME start) const
+{
+    const CStreamParameters parameters = GetStream().parameters;
+    return parameters->sample_rate > 0 &&
+           start >= -ToMediaTime(parameters->initial_padding, {1, parameters->sample_rate});
 }
 HRESULT CMediaInput::EndOfStream()
 {

@@ -14,18 +14,30 @@ struct CodecRow
     AVCodecID codec;
     const char* name;
     int64_t channelBitrate;        // usual one for each channel
-    double worst, best;            // quality 0 and 1 on the codec's scale
+    double worst, best;            // quality 0 and 1 on the codec's scale; equal: it has no variable bitrate
     double usual;                  // quality when none is given
     std::span<const int> bitrates; // kbit/s; empty: any
 };
 constexpr int Mp2Bitrates[] = {32, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320, 384};
 constexpr int Mp2LowBitrates[] = {8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160}; // below 32 kHz
 constexpr CodecRow Codecs[] = {
-    {AV_CODEC_ID_AAC, "aac", 64000, 0.1, 1.2, 0.5, {}},       {AV_CODEC_ID_AC3, "ac3", 128000, 0, 0, 0, {}},
-    {AV_CODEC_ID_MP2, "mp2", 96000, 0, 0, 0, Mp2Bitrates},    {AV_CODEC_ID_MP3, "libmp3lame", 64000, 9, 0, 0.75, {}},
-    {AV_CODEC_ID_VORBIS, "libvorbis", 64000, 0, 10, 0.5, {}}, {AV_CODEC_ID_WMAV2, "wmav2", 64000, 0, 0, 0, {}},
+    {AV_CODEC_ID_AAC, "aac", 64000, 0, 0, 0, {}},
+    {AV_CODEC_ID_AC3, "ac3", 128000, 0, 0, 0, {}},
+    {AV_CODEC_ID_MP2, "mp2", 96000, 0, 0, 0, Mp2Bitrates},
+    {AV_CODEC_ID_MP3, "libmp3lame", 64000, 9, 0, 0.75, {}},
+    {AV_CODEC_ID_VORBIS, "libvorbis", 64000, 0, 10, 0.5, {}},
+    {AV_CODEC_ID_WMAV2, "wmav2", 64000, 0, 0, 0, {}},
 };
 constexpr int64_t SurroundBitrate = 448000; // usual one from 5 channels on
+
+// The library's variable bitrate is poor in AAC: at the same size a constant one has far less noise. So the quality
+// chooses that, for each channel.
+constexpr double WorstAacBitrate = 24000, BestAacBitrate = 128000;
+int64_t GetAacBitrate(double quality, int channels, int sampleRate)
+{
+    const double bitrate = WorstAacBitrate * std::pow(BestAacBitrate / WorstAacBitrate, std::min(quality, 1.0));
+    return std::llround(bitrate * channels * std::min(sampleRate / 44100.0, 1.0));
+}
 
 template <class Distance> int FindNearest(const int* values, int wanted, Distance distance)
 {
@@ -95,6 +107,14 @@ void SetRate(AVCodecContext& context, const SoundEncoderSettings& settings, cons
     context.bit_rate = settings.bitrate > 0 ? settings.bitrate
                        : channels >= 5      ? SurroundBitrate
                                             : row.channelBitrate * channels;
+    if (row.codec == AV_CODEC_ID_AAC)
+    {
+        if (settings.mode == KoEncBitrate_Variable && settings.quality >= 0)
+            context.bit_rate = GetAacBitrate(settings.quality, channels, context.sample_rate);
+        // Of the library's ways of coding this one has the least noise at every bitrate, and has it from the start.
+        av_opt_set(context.priv_data, "aac_coder", "fast", 0);
+        av_opt_set_int(context.priv_data, "aac_is", 0, 0); // it makes the upper tones of a piano rough
+    }
     if (!row.bitrates.empty())
     {
         const std::span<const int> rates =
@@ -125,6 +145,7 @@ AVCodecID GetPcmCodec(int bits, bool isBigEndian)
 void SoundEncoder::Close()
 {
     m_codec.reset();
+    m_demand = {};
     m_chain.Reset();
     m_ready.clear();
     m_end = AV_NOPTS_VALUE;
@@ -167,6 +188,7 @@ HRESULT SoundEncoder::Open(const SoundEncoderSettings& settings, const SoundForm
             if (code >= 0)
             {
                 m_codec = std::move(context);
+                m_bitrate = m_codec->bit_rate;
                 m_chain =
                     SoundChain(Format(), settings.mix, m_codec->frame_size ? m_codec->frame_size : settings.frameSize);
                 return S_OK;
@@ -220,8 +242,34 @@ HRESULT SoundEncoder::EncodeWithinMargins(const AVFrame& frame)
     return Encode(whole.get());
 }
 
+// The sum of squared differences between samples: loud and high sound needs most.
+double BitDemand::Measure(const AVFrame& frame)
+{
+    double sum = 0;
+    for (int channel = 0; channel < frame.ch_layout.nb_channels; ++channel)
+    {
+        const auto* const samples = reinterpret_cast<const float*>(frame.extended_data[channel]);
+        for (int i = 1; i < frame.nb_samples; ++i)
+            sum += (samples[i] - samples[i - 1]) * (samples[i] - samples[i - 1]);
+    }
+    return std::pow(sum / frame.nb_samples / frame.ch_layout.nb_channels + Silence, Steepness);
+}
+double BitDemand::ShareOfFrameBefore(const AVFrame& frame)
+{
+    const double share = m_usual > 0 ? std::clamp(m_last / m_usual + m_saved / Payback, LeastShare, MostShare) : 1;
+    m_saved += 1 - share;
+    const double demand = Measure(frame);
+    m_last = std::isfinite(demand) ? demand : m_usual; // damaged sound
+    m_count = std::min(m_count + 1, Memory);
+    m_usual += (m_last - m_usual) / m_count;
+    return share;
+}
+
 HRESULT SoundEncoder::Encode(const AVFrame* frame)
 {
+    // The library gives all frames much the same, but reads the bitrate for each anew. It is one frame behind.
+    if (frame && m_codec->codec_id == AV_CODEC_ID_AAC)
+        m_codec->bit_rate = std::llround(static_cast<double>(m_bitrate) * m_demand.ShareOfFrameBefore(*frame));
     Check(avcodec_send_frame(m_codec.get(), frame));
     for (;;)
     {

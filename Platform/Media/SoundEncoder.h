@@ -22,6 +22,24 @@ struct SoundEncoderSettings
 // The smallest that holds the bits.
 AVCodecID GetPcmCodec(int bits, bool isBigEndian = false);
 
+// How a constant bitrate is shared out among the frames of AAC, so that all sound equally good.
+class BitDemand
+{
+public:
+    // 1: as much as usual. Frames of floating-point planes, in their order.
+    double ShareOfFrameBefore(const AVFrame& frame);
+
+private:
+    static double Measure(const AVFrame& frame);
+    // Found by measuring.
+    static constexpr double Steepness = 0.125, Silence = 1e-7, LeastShare = 0.7, MostShare = 1.5;
+    static constexpr int Memory = 64, Payback = 8; // frames
+
+    double m_last = 0, m_usual = 0;
+    double m_saved = 0; // shares that were not spent so far
+    int m_count = 0;
+};
+
 // Put a frame, then take packets until there is none. One thread at a time.
 class SoundEncoder
 {
@@ -46,6 +64,8 @@ private:
 
     CodecPtr m_codec;
     SoundChain m_chain;
+    int64_t m_bitrate = 0;
+    BitDemand m_demand;
     std::deque<PacketPtr> m_ready;
     int64_t m_end = AV_NOPTS_VALUE; // of the frames between the margins so far
 };

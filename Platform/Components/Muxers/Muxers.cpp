@@ -27,9 +27,12 @@ class Muxer : public CMediaTransform
 {
 public:
     Muxer(IUnknown* outer, const MuxerRow& row)
-        : CMediaTransform(
-              row.name, outer, row.clsid,
-              {.grows = row.onlyCodec == AV_CODEC_ID_NONE, .paces = true, .texts = true, .needsData = true}),
+        : CMediaTransform(row.name, outer, row.clsid,
+                          {.grows = row.onlyCodec == AV_CODEC_ID_NONE,
+                           .runUp = true,
+                           .paces = true,
+                           .texts = true,
+                           .needsData = true}),
           m_row(row)
     {
     }

@@ -23,6 +23,7 @@ struct Case
     AVCodecID codec;
     KoEncBitrateMode mode;
     int bitrate, rate, channels;
+    double quality = -1;
 
     bool IsMp3() const { return codec == AV_CODEC_ID_MP3; }
     size_t FrameSize() const { return !IsMp3() ? 1024 : rate < 32000 ? 576 : 1152; }
@@ -52,9 +53,30 @@ Samples MakeSound(const Case& row, size_t length)
     return sound;
 }
 
+// Struck strings: a note each half second, whose overtones fade.
+Samples MakeStrings(const Case& row, size_t length)
+{
+    Samples sound;
+    for (size_t i = 0; i < length; ++i)
+    {
+        const size_t half = static_cast<size_t>(row.rate) / 2;
+        const double age = static_cast<double>(i % half) / row.rate,
+                     step = 0.04 + 0.005 * static_cast<double>(i / half % 5);
+        for (int channel = 0; channel < row.channels; ++channel)
+        {
+            double sum = 0;
+            for (int overtone = 1; overtone <= 12; ++overtone)
+                sum += std::exp(-age * (1 + overtone)) / overtone *
+                       std::sin(static_cast<double>(i) * step * overtone * (1 + 0.01 * channel));
+            sound.push_back(static_cast<int16_t>(10000 * sum));
+        }
+    }
+    return sound;
+}
+
 HRESULT Open(ParallelSoundEncoder& encoder, const Case& row, int cores)
 {
-    return encoder.Open({.codec = row.codec, .bitrate = row.bitrate, .mode = row.mode},
+    return encoder.Open({.codec = row.codec, .bitrate = row.bitrate, .mode = row.mode, .quality = row.quality},
                         {AV_SAMPLE_FMT_S16, row.rate, row.channels}, 16, cores);
 }
 FramePtr MakeFrame(const Case& row, std::span<const int16_t> samples)
@@ -164,6 +186,51 @@ TEST_P(ParallelSound, IsAsGoodAsThatOfOneEncoderOnAnyNumberOfCores)
     EXPECT_LT(GetNoise(source, decoded, 0, source.size()), GetNoise(source, singleDecoded, 0, source.size()) + 1);
     for (const size_t border : {row.Stretch(), 2 * row.Stretch()})
         EXPECT_LT(GetWorstNoise(row, source, decoded, border), GetWorstNoise(row, source, singleDecoded, border) + 2);
+}
+
+TEST(ParallelSoundEncoder, KeepsStringsAsCleanAsOneEncoder)
+{
+    const MediaFolder folder;
+    for (const int bitrate : {96000, 192000, 256000})
+    {
+        const Case row{"", AV_CODEC_ID_AAC, KoEncBitrate_Constant, bitrate, 44100, 2};
+        const Samples source = MakeStrings(row, row.Length());
+        double noise[2] = {};
+        for (const int cores : {0, 8})
+        {
+            Encode(row, source, cores, folder.Path("strings"));
+            noise[cores > 0] = GetNoise(source, DecodeStrictly(folder.Path("strings")), 0, source.size());
+        }
+        EXPECT_LT(noise[1], noise[0] + 0.5) << bitrate;
+    }
+}
+
+// The quality of AAC chooses a bitrate. The libraries' tool has another way of coding.
+TEST(SoundEncoder, HasLessNoiseInAacThanTheLibrariesToolAtTheSameSize)
+{
+    constexpr struct
+    {
+        double quality;
+        int bitrate;
+    } rows[] = {{0.25, 72951}, {0.5, 110851}, {1, 256000}};
+    const MediaFolder folder;
+    size_t size = 0;
+    for (const auto& [quality, bitrate] : rows)
+    {
+        const Case row{"", AV_CODEC_ID_AAC, KoEncBitrate_Variable, 0, 44100, 2, quality};
+        const Samples source = MakeStrings(row, 4 * 44100);
+        const std::string ours = Encode(row, source, 0, folder.Path("ours"));
+        std::ofstream(folder.Path("raw"), std::ios::binary)
+            .write(reinterpret_cast<const char*>(source.data()), std::ssize(source) * 2);
+        const std::string theirs = folder.Make("theirs.m4a", "-f s16le -ar 44100 -ac 2 -i '" + folder.Path("raw") +
+                                                                 "' -c:a aac -b:a " + std::to_string(bitrate));
+        EXPECT_LT(static_cast<double>(ours.size()), 1.03 * static_cast<double>(ReadBytes(theirs).size()));
+        EXPECT_LT(GetNoise(source, DecodeStrictly(folder.Path("ours")), 0, source.size()) + 3,
+                  GetNoise(source, DecodeStrictly(theirs), 0, source.size()))
+            << quality;
+        EXPECT_GT(ours.size(), size);
+        size = ours.size();
+    }
 }
 
 TEST(ParallelSoundEncoder, LeavesShortSoundInOnePiece)

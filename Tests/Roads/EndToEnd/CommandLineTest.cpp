@@ -1,6 +1,9 @@
 // The program behind ./transcode.
 #include "Support/MediaGraph.h"
 
+#include <cmath>
+#include <cstring>
+
 #include <sys/stat.h>
 
 namespace
@@ -45,6 +48,39 @@ TEST_F(CommandLine, KeepsTheSoundOfTheSourceUnlessItIsSet)
         EXPECT_EQ(AskAbout(folder.Path(target), "stream=sample_rate,channels," + last), row.format) << target;
     }
     EXPECT_TRUE(DecodeSound(folder.Path("a.flac"), "s32le") == DecodeSound(folder.Path("fine.flac"), "s32le"));
+    // A new profile for AAC has a variable bitrate, which leaves none to choose.
+    EXPECT_EQ(Run("--set KMT.AudioProperty.Bitrate=48000 speech.wav a.m4a"), Success);
+    EXPECT_EQ(AskAbout(folder.Path("a.m4a"), "stream=sample_rate,channels"), "16000,1");
+}
+
+// AAC begins with a packet that lies before the sound.
+TEST_F(CommandLine, LosesNothingAtTheStartOfASong)
+{
+    folder.Make("a.wav", "-f lavfi -i \"aevalsrc='0.7*between(t,0.002,0.0025)+0.1*sin(2000*t)':s=48000:d=2\" -ac 2");
+    const auto decode = [&](const std::string& name) {
+        const std::string bytes = DecodeSound(folder.Path(name));
+        std::vector<int16_t> samples(bytes.size() / 2);
+        std::memcpy(samples.data(), bytes.data(), samples.size() * 2);
+        return samples;
+    };
+    const std::vector<int16_t> source = decode("a.wav");
+    const auto expectSound = [&](const std::vector<int16_t>& sound, size_t first, size_t count) {
+        ASSERT_GE(sound.size(), count);
+        double noise = 0;
+        for (size_t i = 0; i < count; ++i)
+            noise = std::max(noise, std::abs(0.0 + sound[i] - source[first + i]));
+        EXPECT_LT(noise, 4000);
+    };
+    for (const std::string target : {"a.m4a", "a.mp4", "a.mov"})
+    {
+        SCOPED_TRACE(target);
+        EXPECT_EQ(Run("a.wav " + target), Success);
+        expectSound(decode(target), 0, 4800);
+    }
+    constexpr size_t half = 2 * 48000;
+    EXPECT_EQ(Run("--range 0-1 a.wav first.m4a") + Run("--range 1- a.wav second.m4a"), std::string(Success) + Success);
+    expectSound(decode("first.m4a"), 0, half);
+    expectSound(decode("second.m4a"), half, half);
 }
 
 TEST_F(CommandLine, SetsTheEffortOfTheMp3Encoder)
