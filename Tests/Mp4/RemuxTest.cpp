@@ -94,7 +94,7 @@ const SyncCase kSyncCases[] = {
     {"sound without an edit list", [](KM4FTrack*, KM4FTrack* audio) { audio->edts.reset(); }},
     {"sound that starts late",
      [](KM4FTrack*, KM4FTrack* audio) {
-         EditList(audio)->entries = {{300, -1, 1, 0}, {5000, 0, 1, 0}};
+         EditList(audio)->entries = {{300, -1, 1, 0}, {10000, 0, 1, 0}};
      }},
     {"a start that is cut off",
      [](KM4FTrack* video, KM4FTrack* audio) {
