@@ -665,8 +665,9 @@ KM4FError KM4FRemuxContext::WriteQueue(bool isWhole)
     {
         if (!m_queueHasVideo && m_queue.size() > 1)
             KM4F_TRY(Flush(m_queue.size() - 1));
-        // What comes before the first picture is no part.
-        if (m_queueHasVideo ? Pictures()->hasPartSamples : m_partHasSamples)
+        // Of a film, what comes before the first picture is no part.
+        const bool needsPicture = Pictures() && (m_queueHasVideo || !m_soundGoesOn);
+        if (needsPicture ? Pictures()->hasPartSamples : m_partHasSamples)
         {
             const QueuedSample first = m_queue.front();
             KM4F_TRY(FinishPart(first.presentation));
@@ -929,7 +930,7 @@ KM4FError KM4FRemuxContext::AddPartTrack(KM4FRemuxTrack& track)
     return KM4F_Ok;
 }
 
-// Shows the samples when the source does. What lies in front of the part's start is hidden.
+// Shows the samples when the source does. What lies in front of the part's start, or of the source's, is hidden.
 void KM4FRemuxContext::PlaceOnTimeLine(const KM4FRemuxTrack& track)
 {
     const KM4FSampleTable& table = *SampleTable(track.partTrack);
@@ -937,11 +938,13 @@ void KM4FRemuxContext::PlaceOnTimeLine(const KM4FRemuxTrack& track)
     // but not from the times.
     const int64_t reorder = table.ctts ? MeasureSamples(track.partTrack).smallest : 0;
     const int64_t start = track.partTime + reorder + table.compositionShift;
+    const int64_t partStart = track.FromNs(m_partStart);
     auto duration = static_cast<int64_t>(MediaHeader(track.partTrack)->duration);
-    const int64_t hidden = -start < duration ? std::max<int64_t>(-start, 0) : 0; // else nothing would be left to show
+    const int64_t early = std::max<int64_t>({track.start - partStart - start, -start, 0});
+    const int64_t hidden = early < duration ? early : 0; // else nothing would be left to show
+    const int64_t delay = std::max<int64_t>(start + hidden, 0);
     duration -= hidden;
-    const int64_t delay = std::max<int64_t>(start, 0);
-    if (const int64_t end = track.end ? *track.end - track.FromNs(m_partStart) : 0; end > delay)
+    if (const int64_t end = track.end ? *track.end - partStart : 0; end > delay)
         duration = std::min(duration, end - delay);
     const uint64_t timescale = track.info.timescale;
     ShowMedia(track.partTrack, static_cast<uint64_t>(RescaleSigned(delay, timescale, m_info.timescale)),
