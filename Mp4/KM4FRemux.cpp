@@ -394,7 +394,6 @@ private:
     KM4FRemuxTrack* PickTrack();
     KM4FError Queue(KM4FRemuxTrack& track);
     bool IsPartFull() const;
-    bool IsTooMuch(uint64_t bytes, int64_t duration) const;
     uint64_t PartOverhead() const;
     void MeasurePart();
     std::vector<uint32_t> ChunkOrder(size_t count) const;
@@ -425,12 +424,9 @@ private:
     uint64_t m_sourceBytes = 0;
     std::vector<KM4FChapter> m_chapters;
     size_t m_pictures = SIZE_MAX; // the track that parts are cut at
-    int64_t m_sourceEnd = 0;      // ns
 
     std::vector<QueuedSample> m_queue;
-    bool m_queueHasVideo = false; // samples of the pictures' track
-    bool m_soundGoesOn = false;   // for long after the last picture
-    int64_t m_queuedEnd = 0;      // the largest end time, ns
+    int64_t m_queuedEnd = 0; // the largest end time, ns
     uint64_t m_queuedBytes = 0;
 
     MoviePointer m_part;
@@ -553,8 +549,6 @@ KM4FError KM4FRemuxContext::FindShownSamples(KM4FRemuxTrack& track, int64_t star
         {
             track.last = track.cursor.sampleNumber;
             bytesShown = bytes;
-            if (track.codec->role != Role::Subpicture)
-                m_sourceEnd = std::max(m_sourceEnd, track.ToNs(time + track.next.duration));
         }
         KM4F_TRY(track.Step());
     }
@@ -618,7 +612,6 @@ KM4FError KM4FRemuxContext::Rewind()
         track.flushedTime = track.cursor.time;
     }
     m_queue.clear();
-    m_queueHasVideo = m_soundGoesOn = false;
     m_queuedEnd = m_partStart = 0;
     m_queuedBytes = m_bytesBeforePart = 0;
     m_partIndex = 0;
@@ -633,9 +626,8 @@ KM4FError KM4FRemuxContext::WriteAllParts()
     {
         if (MayBeginPart(*track))
         {
-            // Sound alone is written in runs, too, when any sample may begin a part.
             const bool isRun = !m_queue.empty() && track->NextTime() - m_queue.front().time >= kAudioRun;
-            const bool isWhole = track == Pictures() || m_queueHasVideo || isRun;
+            const bool isWhole = Pictures() || isRun;
             KM4F_TRY(WriteQueue(isWhole));
             if (isWhole && !ReportProgress(PerMilleDone()))
                 return FinishPart(m_queuedEnd);
@@ -647,14 +639,10 @@ KM4FError KM4FRemuxContext::WriteAllParts()
     return FinishPart({});
 }
 
-// Where pictures are left, a part starts with one that needs no other. Sound behind the last stays with it, unless that
-// alone is more than a part.
+// Every part of a film starts with a picture that needs no other; sound alone can be cut anywhere.
 bool KM4FRemuxContext::MayBeginPart(const KM4FRemuxTrack& next) const
 {
-    const KM4FRemuxTrack* pictures = Pictures();
-    if (pictures && pictures->HasNext())
-        return &next == pictures && next.next.isSync;
-    return !pictures || m_soundGoesOn;
+    return !Pictures() || (&next == Pictures() && next.next.isSync);
 }
 
 // Begins the next part when the queued samples are too much for this one. A group of pictures stays together; of sound
@@ -663,11 +651,10 @@ KM4FError KM4FRemuxContext::WriteQueue(bool isWhole)
 {
     if (IsPartFull())
     {
-        if (!m_queueHasVideo && m_queue.size() > 1)
+        if (!Pictures() && m_queue.size() > 1)
             KM4F_TRY(Flush(m_queue.size() - 1));
-        // Of a film, what comes before the first picture is no part.
-        const bool needsPicture = Pictures() && (m_queueHasVideo || !m_soundGoesOn);
-        if (needsPicture ? Pictures()->hasPartSamples : m_partHasSamples)
+        // What comes before the first picture is no part.
+        if (Pictures() ? Pictures()->hasPartSamples : m_partHasSamples)
         {
             const QueuedSample first = m_queue.front();
             KM4F_TRY(FinishPart(first.presentation));
@@ -711,10 +698,7 @@ KM4FError KM4FRemuxContext::Queue(KM4FRemuxTrack& track)
 {
     m_queue.push_back(
         {static_cast<uint32_t>(&track - m_tracks.data()), track.NextTime(), track.NextPresentation(), m_queuedBytes});
-    m_queueHasVideo |= &track == Pictures();
     m_queuedBytes += track.next.size;
-    if (&track == Pictures() && track.cursor.sampleNumber == track.cursor.sampleCount)
-        m_soundGoesOn = IsTooMuch(m_sourceBytes - m_queuedBytes, m_sourceEnd - track.NextTime());
     // A subpicture lasts until the next one, which may be far away; the part does not.
     const uint32_t duration = track.codec->role == Role::Subpicture ? 0 : track.next.duration;
     m_queuedEnd = std::max(m_queuedEnd, track.NextTime(duration));
@@ -745,18 +729,13 @@ void KM4FRemuxContext::MeasurePart()
 
 bool KM4FRemuxContext::IsPartFull() const
 {
-    return !m_queue.empty() && IsTooMuch(m_queuedBytes - m_bytesBeforePart + PartOverhead(), m_queuedEnd - m_partStart);
-}
-
-// For the part under way.
-bool KM4FRemuxContext::IsTooMuch(uint64_t bytes, int64_t duration) const
-{
     const uint32_t point = m_perPartLimits ? m_partIndex : 0;
-    if (point >= m_splitPoints.size())
+    if (point >= m_splitPoints.size() || m_queue.empty())
         return false;
-    const int64_t milliseconds = std::max<int64_t>(duration / 1000000, 0);
-    return (m_splitMode == KM4FSplitBySize && bytes > m_splitPoints[point]) ||
-           (m_splitMode == KM4FSplitByTime && static_cast<uint64_t>(milliseconds) > m_splitPoints[point]);
+    if (m_splitMode == KM4FSplitBySize)
+        return m_queuedBytes - m_bytesBeforePart + PartOverhead() > m_splitPoints[point];
+    const int64_t milliseconds = std::max<int64_t>((m_queuedEnd - m_partStart) / 1000000, 0);
+    return m_splitMode == KM4FSplitByTime && static_cast<uint64_t>(milliseconds) > m_splitPoints[point];
 }
 
 // Sound is written in runs of up to a quarter of a second, up to half a second ahead of the pictures around it.
@@ -802,7 +781,6 @@ KM4FError KM4FRemuxContext::Flush(size_t count)
         KM4F_TRY(CopySample(m_tracks[track]));
     m_partHasSamples |= count != 0;
     m_queue.erase(m_queue.begin(), m_queue.begin() + static_cast<ptrdiff_t>(count));
-    m_queueHasVideo &= !m_queue.empty();
     MeasurePart();
     return KM4F_Ok;
 }

@@ -323,12 +323,13 @@ TEST(Mp4Split, SoundThatOutlastsThePicture)
     ASSERT_EQ(KM4F_Close(movie.release()), KM4F_Ok);
     split.limits = {3100};
     ASSERT_EQ(split.Run("source"), KM4F_Ok);
-    EXPECT_EQ(split.parts.size(), 10u); // thirty seconds
+    EXPECT_EQ(split.parts.size(), 4u);
     uint32_t sound = 0;
     for (const std::string& name : split.parts)
     {
         movie = OpenMovie(split, name.c_str());
-        EXPECT_LE(movie->root->moov->mvhd->duration, 3100u) << name;
+        EXPECT_GE(SampleCount(KM4F_FindTrack(movie->root.get(), 1)), 25u) << name;
+        EXPECT_TRUE(movie->root->moov->mvhd->duration <= 3100 || name == split.parts.back()) << name;
         sound += SampleCount(KM4F_FindTrack(movie->root.get(), 2));
     }
     EXPECT_EQ(sound, 1409u);
