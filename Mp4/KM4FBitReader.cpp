@@ -131,15 +131,17 @@ KM4FError ParseAvcSps(KM4FAvcSpsInfo* info, const uint8_t* data, uint32_t size)
     info->level = data[2];
     KM4FHeaderBits bits(data + 3, size - 3, true);
     bits.Ue(); // seq_parameter_set_id
-    if (info->profile == 100 || info->profile == 110 || info->profile == 122 || info->profile == 144)
+    static constexpr uint8_t withChroma[] = {44, 83, 86, 100, 110, 118, 122, 128, 134, 135, 138, 139, 144, 244};
+    if (std::ranges::find(withChroma, info->profile) != std::end(withChroma))
     {
-        if (bits.Ue() == 3) // chroma_format_idc
+        const bool isFullChroma = bits.Ue() == 3; // chroma_format_idc
+        if (isFullChroma)
             bits.Flag();
         bits.Ue(); // bit depths
         bits.Ue();
         bits.Flag();
         if (bits.Flag())
-            for (unsigned i = 0; i < 8; ++i)
+            for (unsigned i = 0; i < (isFullChroma ? 12 : 8); ++i)
                 if (bits.Flag())
                     SkipScalingList(bits, i < 6 ? 16 : 64);
     }

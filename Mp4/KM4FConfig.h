@@ -325,7 +325,8 @@ struct KM4FAudioSampleEntry : KM4FSampleEntry
     // Version 1: samples and bytes of a packet, bytes of a frame and of a sample.
     // Version 2: frames of a packet, its bytes, format flags, bits of a channel.
     std::array<uint32_t, 4> extension{};
-    bool extended = false; // the extension was in the file; such an entry cannot be written back
+    std::vector<uint8_t> bytes; // the entry as it was read
+    bool isVerbatim = false;    // is written as those bytes, since the fields can't tell all of it
     std::unique_ptr<KM4FEsDescriptor> esds;
     std::unique_ptr<KM4FAmrConfig> damr;
     std::unique_ptr<KM4FAmrWbpConfig> dawp;

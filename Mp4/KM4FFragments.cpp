@@ -172,6 +172,7 @@ KM4FError ParseTrackRun(KM4FMovie& movie, const KM4FBoxHeader& box, KM4FFragment
     KM4F_TRY(AppendSampleToChunk(track, static_cast<uint32_t>(table->stco->entries.size() + 1), count,
                                  state.sampleDescriptionIndex));
     KM4F_TRY(AppendChunkOffset(track, state.dataPosition));
+    uint64_t duration = 0;
     for (uint32_t i = 0; i < count;)
     {
         // Without fields of their own, all samples but the first are alike.
@@ -188,8 +189,46 @@ KM4FError ParseTrackRun(KM4FMovie& movie, const KM4FBoxHeader& box, KM4FFragment
         KM4F_TRY(io.Result());
         KM4F_TRY(AppendSamples(movie, track, samples));
         state.dataPosition += uint64_t{samples.size} * samples.count;
+        duration += uint64_t{samples.duration} * samples.count;
         i += samples.count;
     }
+    if (KM4FTrackExtends* extends = FindTrackExtends(movie.root->moov.get(), state.trackId);
+        extends && extends->nextDecodeTime)
+        *extends->nextDecodeTime += duration;
+    return KM4F_Ok;
+}
+
+// A fragment may stand behind the end of the last: then that one's last sample lasts until here.
+KM4FError PlaceFragment(KM4FMovie& movie, const KM4FBoxHeader& box, const KM4FFragmentState& state)
+{
+    KM4FFieldReader io(movie, box.end);
+    KM4FFullBox head;
+    uint64_t time = 0;
+    io.FullBox(head);
+    io.Wide(head, time);
+    KM4F_TRY(io.Result());
+    const KM4FTrack* track = KM4F_FindTrack(movie.root.get(), state.trackId);
+    KM4FSampleTable* table = SampleTable(track);
+    KM4FTrackExtends* extends = FindTrackExtends(movie.root->moov.get(), state.trackId);
+    if (!table || !table->stts || !extends)
+        return KM4F_Ok;
+    auto& runs = table->stts->entries;
+    while (!runs.empty() && !runs.back().sampleCount)
+        runs.pop_back();
+    if (runs.empty())
+        table->decodeStart = time;
+    else
+    {
+        const uint64_t end = extends->nextDecodeTime.value_or(MeasureSamples(track).decodeDuration);
+        const uint32_t duration = runs.back().value;
+        if (const uint64_t now = duration + (time - end); time != end && now && now <= UINT32_MAX)
+        {
+            if (!--runs.back().sampleCount)
+                runs.pop_back();
+            AppendTimeToSample(table->stts.get(), 1, static_cast<uint32_t>(now));
+        }
+    }
+    extends->nextDecodeTime = time;
     return KM4F_Ok;
 }
 
@@ -200,6 +239,8 @@ KM4FError ParseTrackFragment(KM4FMovie& movie, const KM4FBoxHeader& header, KM4F
     {
         if (box.type == FourCC("tfhd"))
             KM4F_TRY(ParseTrackFragmentHeader(movie, box, state));
+        else if (box.type == FourCC("tfdt"))
+            KM4F_TRY(PlaceFragment(movie, box, state));
         else if (box.type == FourCC("trun"))
             KM4F_TRY(ParseTrackRun(movie, box, state));
     }

@@ -124,6 +124,7 @@ struct KM4FTrackExtends : KM4FFullBox
     uint32_t defaultSampleDuration = 0;
     uint32_t defaultSampleSize = 0;
     uint32_t defaultSampleFlags = 0;
+    std::optional<uint64_t> nextDecodeTime; // where the track's fragments have come to
 };
 
 struct KM4FMovieExtends
@@ -404,6 +405,8 @@ struct KM4FSampleTable
     // What the stored offsets lack: offset + this is the true one. Not 0 after negative offsets were lifted to 0, or
     // after a table with one constant offset was dropped.
     int64_t compositionShift = 0;
+    bool countsFrames = false; // in the file each audio frame is a sample
+    uint64_t decodeStart = 0;  // decoding time of the first sample, where movie fragments tell it
 };
 
 struct KM4FMediaInformation

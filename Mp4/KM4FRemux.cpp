@@ -14,6 +14,7 @@ constexpr int64_t kNanoseconds = 1000000000;
 constexpr int64_t kChapterUnit = 100; // ns
 constexpr int64_t kAudioRun = kNanoseconds / 4;
 constexpr int64_t kAudioLead = kNanoseconds / 2;
+constexpr int64_t kSoundLead = kNanoseconds / 10;
 // No film is longer; a file that says so would only make the sums below overflow.
 constexpr uint64_t kLongestSeconds = uint64_t{50} * 365 * 24 * 3600;
 constexpr const char* kCreator = "media part ";
@@ -71,6 +72,19 @@ bool FillDecoderInfo(const KM4FTrack* source, KM4FTrackParams& params)
     return true;
 }
 
+// Without a palette the player has one.
+bool FillSubpicture(const KM4FTrack* source, KM4FTrackParams& params)
+{
+    FillDecoderInfo(source, params);
+    return true;
+}
+
+bool FillAnySound(const KM4FTrack* source, KM4FTrackParams& params)
+{
+    params.soundSource = source;
+    return true;
+}
+
 bool FillNothing(const KM4FTrack*, KM4FTrackParams&)
 {
     return true;
@@ -78,8 +92,8 @@ bool FillNothing(const KM4FTrack*, KM4FTrackParams&)
 
 bool FillPcm(const KM4FTrack* source, KM4FTrackParams& params)
 {
-    params.sampleSize = AudioEntry(source)->sampleSize == 8 ? 8 : 16;
-    return true;
+    params.sampleSize = AudioEntry(source)->sampleSize;
+    return params.sampleSize == 8 || params.sampleSize == 16;
 }
 
 bool FillAvc(const KM4FTrack* source, KM4FTrackParams& params)
@@ -188,26 +202,31 @@ constexpr CopiedCodec kCopied[] = {
     {FourCC("sac3"), 0, Role::Audio, KM4FCodecAc3, FillSyncframeAc3},
     {FourCC("ec-3"), 0, Role::Audio, KM4FCodecEac3, FillEac3},
     {FourCC("s263"), 0, Role::Video, KM4FCodecH263, FillH263},
-    {0, 0, Role::Subpicture, KM4FCodecSubpicture, FillDecoderInfo},
+    {0, 0, Role::Subpicture, KM4FCodecSubpicture, FillSubpicture},
 };
 
-// The first row that names the track's code, whatever the object type: it tells whether the track is copied at all.
-const CopiedCodec* FindCopied(const KM4FTrackInfo& info)
+constexpr CopiedCodec kAnySound = {0, 0, Role::Audio, KM4FCodecAnySound, FillAnySound};
+// What encrypted sound needs stands outside of its entry.
+constexpr uint32_t kEncryptedSound[] = {FourCC("enca"), FourCC("drms")};
+
+// Whether the track is copied at all.
+bool IsCopied(const KM4FTrackInfo& info)
 {
-    const uint32_t fourcc = info.handlerKind == KM4FHandlerSubpicture ? 0 : info.fourcc;
-    const bool isSubpicture = info.handlerKind == KM4FHandlerSubpicture;
-    const auto row = std::ranges::find_if(kCopied, [=](const CopiedCodec& codec) {
-        return codec.fourcc == fourcc && (codec.role == Role::Subpicture) == isSubpicture;
-    });
-    return row == std::end(kCopied) ? nullptr : &*row;
+    if (info.handlerKind == KM4FHandlerSound)
+        return std::ranges::find(kEncryptedSound, info.fourcc) == std::end(kEncryptedSound);
+    return info.handlerKind == KM4FHandlerSubpicture || std::ranges::any_of(kCopied, [&](const CopiedCodec& codec) {
+               return codec.role == Role::Video && codec.fourcc == info.fourcc;
+           });
 }
 
-const CopiedCodec* FindCodec(const KM4FTrackInfo& info, const CopiedCodec* first)
+const CopiedCodec* FindCodec(const KM4FTrackInfo& info)
 {
-    for (const CopiedCodec* row = first; row != std::end(kCopied) && row->fourcc == first->fourcc; ++row)
-        if (!row->objectType || row->objectType == info.objectType)
-            return row;
-    return nullptr;
+    const uint32_t fourcc = info.handlerKind == KM4FHandlerSubpicture ? 0 : info.fourcc;
+    for (const CopiedCodec& row : kCopied)
+        if (KM4FTrackParams params; row.fourcc == fourcc && (!row.objectType || row.objectType == info.objectType) &&
+                                    row.fill(info.track, params))
+            return &row;
+    return info.handlerKind == KM4FHandlerSound ? &kAnySound : nullptr;
 }
 
 std::span<const uint8_t> DecoderSetup(const KM4FTrack* track, uint32_t entryIndex)
@@ -216,6 +235,8 @@ std::span<const uint8_t> DecoderSetup(const KM4FTrack* track, uint32_t entryInde
         return entry->avcC->parameterSets;
     if (const KM4FEsDescriptor* descriptor = GetEntryEsDescriptor(track, entryIndex))
         return descriptor->decoderInfo;
+    if (const KM4FAudioSampleEntry* entry = AudioEntry(track, entryIndex))
+        return entry->bytes;
     return {};
 }
 
@@ -230,6 +251,46 @@ bool NeedsSeveralDescriptions(const KM4FTrack* track)
            });
 }
 
+// The part of its media that a track shows, and when.
+struct KM4FStretch
+{
+    uint64_t delay = 0; // movie timescale
+    uint64_t mediaTime = 0;
+    uint64_t duration = 0; // movie timescale; 0: to the end
+};
+
+// Nothing where the track shows several that don't follow each other.
+std::optional<KM4FStretch> FindShownStretch(const KM4FTrack* track)
+{
+    KM4FStretch shown;
+    const KM4FEditList* edits = EditList(track);
+    if (!edits)
+        return shown;
+    const uint64_t movieTimescale = track->moov->mvhd->timescale;
+    bool isShowing = false;
+    uint64_t gap = 0;
+    for (const KM4FEdit& edit : edits->entries)
+        if (edit.mediaTime < 0)
+            (isShowing ? gap : shown.delay) += edit.segmentDuration;
+        else if (!isShowing)
+        {
+            isShowing = true;
+            shown.mediaTime = static_cast<uint64_t>(edit.mediaTime);
+            shown.duration = edit.segmentDuration;
+        }
+        else if (edit.segmentDuration)
+        {
+            // Each time is rounded to the movie's clock.
+            const uint64_t end = Rescale(shown.duration, movieTimescale, MediaHeader(track)->timescale);
+            const uint64_t tick = Rescale(2, movieTimescale, MediaHeader(track)->timescale) + 1;
+            const auto next = static_cast<uint64_t>(edit.mediaTime);
+            if (gap || next + tick < shown.mediaTime + end || next > shown.mediaTime + end + tick)
+                return std::nullopt;
+            shown.duration += edit.segmentDuration;
+        }
+    return shown;
+}
+
 // ---- the split
 
 struct KM4FRemuxTrack
@@ -238,8 +299,11 @@ struct KM4FRemuxTrack
     const CopiedCodec* codec = nullptr;
     KM4FAc3Config syncframe;
     int64_t origin = 0;         // where the time line of the movie has a sample with decoding time and offset 0
-    int64_t reorder = 0;        // offset of the first sample
-    std::optional<int64_t> end; // of what the source shows
+    int64_t start = 0;          // of what the source shows, there
+    std::optional<int64_t> end; // the same
+    uint32_t first = 1;         // the samples for it
+    uint32_t last = 0;
+    int64_t reorder = 0; // offset of the first of them
 
     KM4FTrackReadIndex cursor; // at the next sample to be queued
     KM4FReadSample next;
@@ -318,14 +382,18 @@ public:
 private:
     KM4FError OpenSource(const void* inputPath);
     KM4FError AddSourceTrack(const KM4FTrackInfo& info);
+    KM4FError FindShownSamples(KM4FRemuxTrack& track, int64_t start);
+    KM4FError MeasureSource();
+    KM4FError MoveTo(KM4FRemuxTrack& track, uint32_t sampleNumber);
     KM4FError Rewind();
 
     KM4FError WriteAllParts();
     bool MayBeginPart(const KM4FRemuxTrack& next) const;
     KM4FError WriteQueue(bool isWhole);
+    const KM4FRemuxTrack* Pictures() const { return m_pictures < m_tracks.size() ? &m_tracks[m_pictures] : nullptr; }
     KM4FRemuxTrack* PickTrack();
     KM4FError Queue(KM4FRemuxTrack& track);
-    bool IsPartFull();
+    bool IsPartFull() const;
     uint64_t PartOverhead() const;
     void MeasurePart();
     std::vector<uint32_t> ChunkOrder(size_t count) const;
@@ -355,10 +423,9 @@ private:
     std::vector<uint8_t> m_sample;
     uint64_t m_sourceBytes = 0;
     std::vector<KM4FChapter> m_chapters;
-    bool m_hasVideo = false;
+    size_t m_pictures = SIZE_MAX; // the track that parts are cut at
 
     std::vector<QueuedSample> m_queue;
-    bool m_queueHasVideo = false;
     int64_t m_queuedEnd = 0; // the largest end time, ns
     uint64_t m_queuedBytes = 0;
 
@@ -389,14 +456,21 @@ KM4FError KM4FRemuxContext::OpenSource(const void* inputPath)
     KM4FTrackIterator tracks{source, false, 0, 0};
     KM4FTrackInfo info;
     bool isFilm = false;
+    bool hasSound = false;
     for (KM4FError result = KM4F_Ok; (result = KM4F_NextTrack(&tracks, &info)) != KM4F_End; info = {})
     {
         isFilm |= info.handlerKind == KM4FHandlerVideo;
+        hasSound |= info.handlerKind == KM4FHandlerSound && info.sampleCount;
         if (!result)
             KM4F_TRY(AddSourceTrack(info));
     }
-    if (isFilm && !m_hasVideo)
-        return KM4F_Unsupported; // its parts would have sound alone
+    const auto copies = [this](Role role) {
+        return std::ranges::any_of(m_tracks, [=](const KM4FRemuxTrack& track) { return track.codec->role == role; });
+    };
+    // Parts of a film without its pictures, or without any of its sound, are no use.
+    if ((isFilm && !copies(Role::Video)) || (hasSound && !copies(Role::Audio)))
+        return KM4F_Unsupported;
+    KM4F_TRY(MeasureSource());
     KM4FChapter chapter;
     for (uint32_t i = 0; !GetChapter(source, i, &chapter); ++i)
         if (chapter.startTime / (kNanoseconds / kChapterUnit) <= kLongestSeconds)
@@ -406,39 +480,38 @@ KM4FError KM4FRemuxContext::OpenSource(const void* inputPath)
 
 KM4FError KM4FRemuxContext::AddSourceTrack(const KM4FTrackInfo& info)
 {
-    const CopiedCodec* copied = FindCopied(info);
-    if (!copied)
+    if (!IsCopied(info))
         return KM4F_Ok;
     KM4FRemuxTrack track;
     track.info = info;
-    track.codec = FindCodec(info, copied);
+    track.codec = FindCodec(info);
     const KM4FSampleTable& tables = *SampleTable(info.track);
     if (!track.codec || !tables.stts || !tables.stsz || !info.timescale)
         return KM4F_Missing;
     if (NeedsSeveralDescriptions(info.track))
         return KM4F_Unsupported;
-    const uint64_t bytes = TotalSampleSize(info.track);
-    if (bytes > m_source->fileSize)
+    if (TotalSampleSize(info.track) > m_source->fileSize)
         return KM4F_Malformed; // samples on top of each other: a small file would fill the disk
+    const std::optional<KM4FStretch> shown = FindShownStretch(info.track);
+    if (!shown)
+        return KM4F_Unsupported; // several pieces of the media would have to be put together
 
     const uint32_t movieTimescale = m_info.timescale;
     const uint64_t longest = kLongestSeconds * info.timescale;
-    if (MeasureSamples(info.track).decodeDuration > longest || FirstMediaTime(info.track) > longest ||
-        TotalEditDuration(info.track) > kLongestSeconds * movieTimescale)
+    if (MeasureSamples(info.track).decodeDuration > longest || shown->mediaTime > longest ||
+        TotalEditDuration(info.track) > kLongestSeconds * movieTimescale ||
+        tables.decodeStart / info.timescale > kLongestSeconds * 5 || tables.decodeStart > INT64_MAX / 4)
         return KM4F_Malformed;
     const auto fromMovie = [&](uint64_t time) {
         return RescaleSigned(static_cast<int64_t>(time), movieTimescale, info.timescale);
     };
-    track.reorder = tables.ctts && !tables.ctts->entries.empty() ? tables.ctts->entries[0].value : 0;
-    track.origin =
-        fromMovie(info.initialDelay) - static_cast<int64_t>(FirstMediaTime(info.track)) + tables.compositionShift;
-    const KM4FEditList* edits = EditList(info.track);
-    const KM4FEdit* edit = FirstMediaEdit(info.track);
-    if (edit && edit == &edits->entries.back() && edit->segmentDuration)
-        track.end = fromMovie(info.initialDelay + edit->segmentDuration);
+    track.start = fromMovie(shown->delay);
+    track.origin = track.start - static_cast<int64_t>(shown->mediaTime) + tables.compositionShift +
+                   static_cast<int64_t>(tables.decodeStart);
+    // The edits of a fragmented movie were made before its samples were known.
+    if (shown->duration && !m_source->root->moov->mvex)
+        track.end = fromMovie(shown->delay + shown->duration);
 
-    m_hasVideo |= track.IsVideo();
-    m_sourceBytes += bytes;
     if (m_sample.size() < info.maxSampleSize)
         m_sample.resize(info.maxSampleSize);
     if (info.fourcc == FourCC("sac3"))
@@ -454,23 +527,91 @@ KM4FError KM4FRemuxContext::AddSourceTrack(const KM4FTrackInfo& info)
     return KM4F_Ok;
 }
 
+// Finds the samples that show what the source shows: from the last that is needed at a time to the last that is seen.
+KM4FError KM4FRemuxContext::FindShownSamples(KM4FRemuxTrack& track, int64_t start)
+{
+    KM4F_TRY(MoveTo(track, 1));
+    track.last = 0;
+    uint64_t bytes = 0;
+    uint64_t bytesBefore = 0;
+    uint64_t bytesShown = 0;
+    while (track.HasNext())
+    {
+        const int64_t time = track.origin + static_cast<int64_t>(track.cursor.time) + track.next.compositionOffset;
+        if (track.cursor.sampleNumber == 1 || (track.next.isSync && time <= start))
+        {
+            track.first = track.cursor.sampleNumber;
+            track.reorder = track.next.compositionOffset;
+            bytesBefore = bytes;
+        }
+        bytes += track.next.size;
+        if (!track.end || time < *track.end)
+        {
+            track.last = track.cursor.sampleNumber;
+            bytesShown = bytes;
+        }
+        KM4F_TRY(track.Step());
+    }
+    m_sourceBytes += bytesShown - std::min(bytesShown, bytesBefore);
+    return KM4F_Ok;
+}
+
+KM4FError KM4FRemuxContext::MeasureSource()
+{
+    // A saved live stream began long ago; for its viewer it begins where it was saved.
+    int64_t begin = INT64_MAX;
+    for (const KM4FRemuxTrack& track : m_tracks)
+        if (track.info.sampleCount)
+            begin = std::min(begin, track.ToNs(static_cast<int64_t>(SampleTable(track.info.track)->decodeStart)));
+    for (KM4FRemuxTrack& track : m_tracks)
+        if (track.info.sampleCount)
+        {
+            track.origin -= track.FromNs(begin);
+            if (track.origin / track.info.timescale > static_cast<int64_t>(kLongestSeconds))
+                return KM4F_Malformed;
+        }
+
+    int64_t start = INT64_MAX; // the earliest picture that is needed
+    for (const bool isVideo : {true, false})
+        for (size_t i = 0; i < m_tracks.size(); ++i)
+            if (KM4FRemuxTrack& track = m_tracks[i]; track.IsVideo() == isVideo)
+            {
+                // Decoders of sound need a while until they are right.
+                const int64_t from = std::min(track.ToNs(track.start), start) - (isVideo ? 0 : kSoundLead);
+                KM4F_TRY(FindShownSamples(track, track.FromNs(from)));
+                if (!isVideo || track.last < track.first)
+                    continue;
+                KM4F_TRY(MoveTo(track, track.first));
+                start = std::min(start, track.NextTime());
+                // Of several tracks with pictures the others have a few stills.
+                if (!Pictures() || track.last - track.first > Pictures()->last - Pictures()->first)
+                    m_pictures = i;
+            }
+    return KM4F_Ok;
+}
+
+KM4FError KM4FRemuxContext::MoveTo(KM4FRemuxTrack& track, uint32_t sampleNumber)
+{
+    uint32_t index = sampleNumber - 1;
+    uint64_t time = 0;
+    const KM4FError result =
+        KM4F_SeekSample(m_source.get(), track.info.trackId, KM4FSeekByIndex, &index, &time, 0, 0, nullptr);
+    if (result && result != KM4F_End)
+        return result;
+    track.cursor = *track.info.track->cursor;
+    track.cursor.time = SampleDecodeTime(track.info.track, sampleNumber); // without the edit list
+    return track.Look();
+}
+
 KM4FError KM4FRemuxContext::Rewind()
 {
     for (KM4FRemuxTrack& track : m_tracks)
     {
-        track.flushedTime = 0;
-        uint32_t index = 0;
-        uint64_t time = 0;
-        const KM4FError result =
-            KM4F_SeekSample(m_source.get(), track.info.trackId, KM4FSeekByIndex, &index, &time, 0, 0, nullptr);
-        if (result && result != KM4F_End)
-            return result;
-        track.cursor = *track.info.track->cursor;
-        track.cursor.time = 0; // without the edit list
-        KM4F_TRY(track.Look());
+        KM4F_TRY(MoveTo(track, track.first));
+        track.cursor.sampleCount = track.last;
+        track.flushedTime = track.cursor.time;
     }
     m_queue.clear();
-    m_queueHasVideo = false;
     m_queuedEnd = m_partStart = 0;
     m_queuedBytes = m_bytesBeforePart = 0;
     m_partIndex = 0;
@@ -485,9 +626,8 @@ KM4FError KM4FRemuxContext::WriteAllParts()
     {
         if (MayBeginPart(*track))
         {
-            // Sound alone is written in runs, too, when any sample may begin a part.
             const bool isRun = !m_queue.empty() && track->NextTime() - m_queue.front().time >= kAudioRun;
-            const bool isWhole = track->IsVideo() || m_queueHasVideo || isRun;
+            const bool isWhole = Pictures() || isRun;
             KM4F_TRY(WriteQueue(isWhole));
             if (isWhole && !ReportProgress(PerMilleDone()))
                 return FinishPart(m_queuedEnd);
@@ -499,12 +639,10 @@ KM4FError KM4FRemuxContext::WriteAllParts()
     return FinishPart({});
 }
 
-// Where pictures are left, a part starts with one that needs no other; after the last any sample will do.
+// Every part of a film starts with a picture that needs no other; sound alone can be cut anywhere.
 bool KM4FRemuxContext::MayBeginPart(const KM4FRemuxTrack& next) const
 {
-    const bool hasPictures =
-        std::ranges::any_of(m_tracks, [](const KM4FRemuxTrack& track) { return track.IsVideo() && track.HasNext(); });
-    return !hasPictures || (next.IsVideo() && next.next.isSync);
+    return !Pictures() || (&next == Pictures() && next.next.isSync);
 }
 
 // Begins the next part when the queued samples are too much for this one. A group of pictures stays together; of sound
@@ -513,9 +651,10 @@ KM4FError KM4FRemuxContext::WriteQueue(bool isWhole)
 {
     if (IsPartFull())
     {
-        if (!m_queueHasVideo && m_queue.size() > 1)
+        if (!Pictures() && m_queue.size() > 1)
             KM4F_TRY(Flush(m_queue.size() - 1));
-        if (m_partHasSamples)
+        // What comes before the first picture is no part.
+        if (Pictures() ? Pictures()->hasPartSamples : m_partHasSamples)
         {
             const QueuedSample first = m_queue.front();
             KM4F_TRY(FinishPart(first.presentation));
@@ -559,7 +698,6 @@ KM4FError KM4FRemuxContext::Queue(KM4FRemuxTrack& track)
 {
     m_queue.push_back(
         {static_cast<uint32_t>(&track - m_tracks.data()), track.NextTime(), track.NextPresentation(), m_queuedBytes});
-    m_queueHasVideo |= track.IsVideo();
     m_queuedBytes += track.next.size;
     // A subpicture lasts until the next one, which may be far away; the part does not.
     const uint32_t duration = track.codec->role == Role::Subpicture ? 0 : track.next.duration;
@@ -589,17 +727,15 @@ void KM4FRemuxContext::MeasurePart()
     m_partBoxes = size.boxesSize;
 }
 
-bool KM4FRemuxContext::IsPartFull()
+bool KM4FRemuxContext::IsPartFull() const
 {
-    if (m_splitMode != KM4FSplitBySize && m_splitMode != KM4FSplitByTime)
-        return false;
     const uint32_t point = m_perPartLimits ? m_partIndex : 0;
     if (point >= m_splitPoints.size() || m_queue.empty())
         return false;
     if (m_splitMode == KM4FSplitBySize)
         return m_queuedBytes - m_bytesBeforePart + PartOverhead() > m_splitPoints[point];
-    const int64_t duration = (m_queuedEnd - m_partStart) / 1000000;
-    return duration > 0 && static_cast<uint64_t>(duration) > m_splitPoints[point];
+    const int64_t milliseconds = std::max<int64_t>((m_queuedEnd - m_partStart) / 1000000, 0);
+    return m_splitMode == KM4FSplitByTime && static_cast<uint64_t>(milliseconds) > m_splitPoints[point];
 }
 
 // Sound is written in runs of up to a quarter of a second, up to half a second ahead of the pictures around it.
@@ -611,7 +747,7 @@ std::vector<uint32_t> KM4FRemuxContext::ChunkOrder(size_t count) const
     const auto isAudio = [this](const QueuedSample& sample) {
         return m_tracks[sample.track].codec->role == Role::Audio;
     };
-    const int64_t lead = m_hasVideo ? kAudioLead : 0;
+    const int64_t lead = Pictures() ? kAudioLead : 0;
     for (size_t first = 0; first < count;)
     {
         if (isTaken[first])
@@ -645,7 +781,6 @@ KM4FError KM4FRemuxContext::Flush(size_t count)
         KM4F_TRY(CopySample(m_tracks[track]));
     m_partHasSamples |= count != 0;
     m_queue.erase(m_queue.begin(), m_queue.begin() + static_cast<ptrdiff_t>(count));
-    m_queueHasVideo &= !m_queue.empty();
     MeasurePart();
     return KM4F_Ok;
 }
@@ -773,7 +908,7 @@ KM4FError KM4FRemuxContext::AddPartTrack(KM4FRemuxTrack& track)
     return KM4F_Ok;
 }
 
-// Shows the samples when the source does. What lies in front of the part's start is hidden.
+// Shows the samples when the source does. What lies in front of the part's start, or of the source's, is hidden.
 void KM4FRemuxContext::PlaceOnTimeLine(const KM4FRemuxTrack& track)
 {
     const KM4FSampleTable& table = *SampleTable(track.partTrack);
@@ -781,11 +916,13 @@ void KM4FRemuxContext::PlaceOnTimeLine(const KM4FRemuxTrack& track)
     // but not from the times.
     const int64_t reorder = table.ctts ? MeasureSamples(track.partTrack).smallest : 0;
     const int64_t start = track.partTime + reorder + table.compositionShift;
+    const int64_t partStart = track.FromNs(m_partStart);
     auto duration = static_cast<int64_t>(MediaHeader(track.partTrack)->duration);
-    const int64_t hidden = -start < duration ? std::max<int64_t>(-start, 0) : 0; // else nothing would be left to show
+    const int64_t early = std::max<int64_t>({track.start - partStart - start, -start, 0});
+    const int64_t hidden = early < duration ? early : 0; // else nothing would be left to show
+    const int64_t delay = std::max<int64_t>(start + hidden, 0);
     duration -= hidden;
-    const int64_t delay = std::max<int64_t>(start, 0);
-    if (const int64_t end = track.end ? *track.end - track.FromNs(m_partStart) : 0; end > delay)
+    if (const int64_t end = track.end ? *track.end - partStart : 0; end > delay)
         duration = std::min(duration, end - delay);
     const uint64_t timescale = track.info.timescale;
     ShowMedia(track.partTrack, static_cast<uint64_t>(RescaleSigned(delay, timescale, m_info.timescale)),

@@ -15,8 +15,9 @@ enum KM4FSplitMode : uint32_t
     KM4FSplitByTime = 2, // limits in milliseconds
 };
 
-// A part ends before it would pass its limit, and only where every track can go on in the next part. The first limit
-// holds for every part; with perPartLimits each part has its own, and parts without one are not cut.
+// A part ends before it would pass its limit, and only where every track can go on in the next part. Every part of a
+// film has pictures, whatever the limit: sound that goes on behind the last of them stays in the last part. The first
+// limit holds for every part; with perPartLimits each part has its own, and parts without one are not cut.
 // reserveMovieHeader puts the header of every part in front of its media data.
 //
 // All callbacks get the user pointer and run on the calling thread. A progress callback that answers 0 ends the split

@@ -216,7 +216,7 @@ void ParseSoundExtension(KM4FMovie& movie, const KM4FBoxHeader& header, KM4FFiel
         for (uint32_t& field : entry.extension)
             io.U32(field);
         entry.sampleSize = static_cast<uint16_t>(entry.extension[1] * 8);
-        entry.extended = true;
+        entry.isVerbatim = true;
     }
     else if (entry.version == 2)
     {
@@ -241,7 +241,7 @@ void ParseSoundExtension(KM4FMovie& movie, const KM4FBoxHeader& header, KM4FFiel
         entry.channelCount = static_cast<uint16_t>(channels);
         entry.sampleSize = static_cast<uint16_t>(bits);
         entry.extension[3] = bits;
-        entry.extended = true;
+        entry.isVerbatim = true;
         if (structSize > header.size)
             return io.Fail(KM4F_Malformed);
         io.MoveTo(header.start + structSize);
@@ -251,6 +251,9 @@ void ParseSoundExtension(KM4FMovie& movie, const KM4FBoxHeader& header, KM4FFiel
 KM4FError ParseEntry(KM4FMovie& movie, const KM4FBoxHeader& header, KM4FTrack* track, KM4FAudioSampleEntry& entry)
 {
     const KM4FPlace place{track, &entry};
+    const uint64_t start = Tell(&movie);
+    KM4F_TRY(KeepExtraBytes(movie, start, header.end, entry.bytes));
+    KM4F_TRY(Seek(&movie, start));
     KM4FFieldReader io(movie, header.end, place);
     EntryFields(io, entry);
     if (io.Good() && IsQuickTime(movie))
@@ -407,6 +410,9 @@ uint32_t WrittenKind(const KM4FSampleDescriptions& stsd, const KM4FTrack* track)
 template <class Entry>
 uint64_t EntrySize(KM4FMovie& movie, KM4FTrack* track, Entry& entry, std::span<const KM4FBoxDescriptor> configs)
 {
+    if constexpr (requires { entry.isVerbatim; })
+        if (entry.isVerbatim)
+            return entry.bytes.size();
     const KM4FPlace place{track, &entry};
     KM4FFieldSizer io(movie, place);
     EntryFields(io, entry);
@@ -425,15 +431,15 @@ KM4FError WriteSampleDescriptions(KM4FMovie& movie, const KM4FPlace& place, void
         {
             if (result)
                 return;
-            if constexpr (requires { entry.extended; })
-                if (entry.extended)
-                {
-                    result = KM4F_Missing;
-                    return;
-                }
             result = WriteBox(movie, entry.fourcc, nullptr, EntrySize(movie, place.track, entry, configs), [&] {
                 const KM4FPlace inside{place.track, &entry};
                 KM4FFieldWriter fields(movie, inside);
+                if constexpr (requires { entry.isVerbatim; })
+                    if (entry.isVerbatim)
+                    {
+                        fields.Bytes(entry.bytes, entry.bytes.size());
+                        return fields.Result();
+                    }
                 EntryFields(fields, entry);
                 return fields.Result() ? fields.Result() : WriteRecords(movie, inside, configs);
             });

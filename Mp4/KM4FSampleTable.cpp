@@ -574,6 +574,8 @@ constexpr KM4FPcmFormat kPcmFormats[] = {
     {FourCC("ulaw"), 1, 1},   {FourCC("raw "), 1, 1}, {FourCC("sowt"), 2, 1}, {FourCC("twos"), 2, 1},
     {FourCC("in24"), 3, 1},   {FourCC("in32"), 4, 1}, {FourCC("fl32"), 4, 1}, {FourCC("fl64"), 8, 1},
 };
+// The entry tells how many bytes a sample of these has.
+constexpr uint32_t kPcmOfAnySize[] = {FourCC("lpcm"), FourCC("ipcm"), FourCC("fpcm")};
 
 } // namespace
 
@@ -594,6 +596,11 @@ KM4FError ExpandPcmSampleTables(KM4FMovie& movie, KM4FTrack* track)
     {
         frames = entry->extension[0];
         bytes = entry->extension[2];
+    }
+    else if (std::ranges::find(kPcmOfAnySize, entry->fourcc) != std::end(kPcmOfAnySize))
+    {
+        frames = 1;
+        bytes = uint64_t{entry->sampleSize} / 8 * entry->channelCount;
     }
     else
     {
@@ -625,5 +632,6 @@ KM4FError ExpandPcmSampleTables(KM4FMovie& movie, KM4FTrack* track)
         KM4F_TRY(AppendSampleSize(track, static_cast<uint32_t>(size), count));
     }
     table->stsc->entries = {{1, 1, 1}};
+    table->countsFrames = true;
     return KM4F_Ok;
 }

@@ -285,6 +285,28 @@ KM4FError BuildPcm(const KM4FNewTrack& t)
     return KM4F_Ok;
 }
 
+KM4FError BuildAnySound(const KM4FNewTrack& t)
+{
+    constexpr size_t dataReference = 6; // its index
+    const KM4FAudioSampleEntry* source = AudioEntry(t.params.soundSource);
+    if (!source || source->bytes.size() < dataReference + 2)
+        return KM4F_BadArgument;
+    KM4FAudioSampleEntry& entry = t.Audio();
+    entry.fourcc = source->fourcc;
+    entry.version = source->version;
+    entry.channelCount = source->channelCount;
+    entry.sampleSize = source->sampleSize;
+    entry.sampleRate = source->sampleRate;
+    entry.extension = source->extension;
+    entry.bytes = source->bytes;
+    entry.bytes[dataReference] = 0;
+    entry.bytes[dataReference + 1] = 1;
+    entry.isVerbatim = true;
+    SampleDescriptions(t.track)->version = SampleDescriptions(t.params.soundSource)->version;
+    SampleTable(t.track)->countsFrames = SampleTable(t.params.soundSource)->countsFrames;
+    return KM4F_Ok;
+}
+
 KM4FError BuildEac3(const KM4FNewTrack& t)
 {
     if (!t.params.eac3)
@@ -383,6 +405,7 @@ constexpr KM4FCodecRow kCodecs[] = {
     {KM4FCodecAlac, KM4FHandlerSound, BuildAlac},
     {KM4FCodecHevc, KM4FHandlerVideo, BuildHevc},
     {KM4FCodecTimedText, KM4FHandlerText, BuildTimedText},
+    {KM4FCodecAnySound, KM4FHandlerSound, BuildAnySound},
 };
 
 } // namespace

@@ -23,6 +23,7 @@ enum KM4FCodecId : int32_t
     KM4FCodecAlac = 15,
     KM4FCodecHevc = 16,
     KM4FCodecTimedText = 1280,
+    KM4FCodecAnySound = 4096, // whose sample entry is carried over as it stands
 };
 
 // Only the fields that belong to the codec are looked at.
@@ -63,7 +64,8 @@ struct KM4FTrackParams
     const KM4FAlacConfig* alac = nullptr;
     const KM4FChannelLayout* channelLayout = nullptr;
 
-    uint16_t sampleSize = 16; // PCM: bits
+    uint16_t sampleSize = 16;               // PCM: bits
+    const KM4FTrack* soundSource = nullptr; // any sound: the track with the sample entry
     // Where the picture stands, its size there and its turn, and the shape of its pixels. What isn't given follows from
     // the codec's configuration.
     const KM4FTrackHeader* placement = nullptr;

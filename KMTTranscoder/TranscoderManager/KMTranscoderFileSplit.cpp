@@ -202,7 +202,10 @@ bool CTranscoderJobFileSplit::PreparePart()
         return false;
     m_pProtectedFiles->Protect(path);
     m_parts.emplace_back(std::move(path));
-    return SUCCEEDED(KM_CALL(m_parts.back().Prepare()));
+    if (SUCCEEDED(KM_CALL(m_parts.back().Prepare())))
+        return true;
+    m_pProgress->SetErrorCode(KMT_Error_NotValidTarget);
+    return false;
 }
 
 int CTranscoderJobFileSplit::OnSplitProgress(uint32_t perMille)

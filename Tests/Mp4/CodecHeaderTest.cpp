@@ -87,11 +87,13 @@ TEST(Mp4CodecHeaders, AspectOfH264Pictures)
                           Case{"reserved", 77, "1 1 00001110", KM4F_Ok, 1, 1}, Case{"own", 77, custom, KM4F_Ok, 4, 3},
                           Case{"cut", 77, custom.substr(0, 20), KM4F_End, 1, 1},
                           Case{"high, with scaling lists", 100, "1 1 00000010", KM4F_Ok, 12, 11},
-                          Case{"244 has no chroma fields", 244, "1 1 00000010", KM4F_Ok, 12, 11}})
+                          Case{"full chroma, with twelve lists", 244, "1 1 00000010", KM4F_Ok, 12, 11}})
     {
         std::string bits = Ue(0);
         if (c.profile == 100) // 4:2:0, 8 bits, one list of 16 that ends at once, seven without
             bits += Ue(1) + Ue(0) + Ue(0) + "0" + "1" + "1" + Ue(16) + "0000000";
+        if (c.profile == 244) // 4:4:4, planes together, 10 bits
+            bits += Ue(3) + "0" + Ue(2) + Ue(2) + "0" + "1" + "00000000 0001" + Ue(16);
         // frame numbers, order type 1 with two cycles, one reference, 20 x 15 macroblocks, frames only, cropped
         bits += Ue(0) + Ue(1) + "0" + Ue(1) + Ue(2) + Ue(2) + Ue(3) + Ue(4) + Ue(1) + "0" + Ue(19) + Ue(14) + "1" +
                 "1" + "1" + Ue(0) + Ue(0) + Ue(0) + Ue(4);

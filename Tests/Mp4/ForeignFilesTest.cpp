@@ -187,17 +187,95 @@ TEST_F(Mp4ForeignFiles, AsfHeader)
     EXPECT_NEAR(info.duration, 12000, 100);
 }
 
-// What the splitter writes, as others see it.
-TEST_F(Mp4ForeignFiles, PartsPlayEverywhere)
+// The parts of a file by size or time.
+std::vector<std::string> SplitFile(const std::string& source, uint32_t mode, uint64_t limit)
 {
-    m_folder.Make("source.mp4", "-i '" + Path("clip.mkv") + "' -map 0 -c copy");
-    const auto source = Probe(Path("source.mp4"));
     struct Job
     {
         std::string folder;
         std::string name;
         std::vector<std::string> parts;
+    } job{source + " part", "", {}};
+    const auto name = [](void* buffer, uint32_t* size, void* user) {
+        Job& run = *static_cast<Job*>(user);
+        if (buffer)
+        {
+            std::memcpy(buffer, run.name.c_str(), run.name.size() + 1);
+            run.parts.push_back(run.name);
+            return 1;
+        }
+        run.name = run.folder + std::to_string(run.parts.size()) + ".mp4";
+        *size = static_cast<uint32_t>(run.name.size() + 1);
+        return 1;
     };
+    EXPECT_EQ(KM4F_Remux(source.c_str(), name, nullptr, mode, &limit, 1, 0, 1, nullptr, &job), KM4F_Ok) << source;
+    return job.parts;
+}
+
+TEST_F(Mp4ForeignFiles, PartsHaveEverySound)
+{
+    struct Case
+    {
+        const char* name;
+        const char* codec;
+        bool isExact = true;
+    };
+    for (const Case& c : {Case{"sowt.mov", "pcm_s16le"}, Case{"in24.mov", "pcm_s24le"},
+                          Case{"lpcm.mov", "pcm_s16le -ar 96000"}, Case{"raw.mov", "pcm_u8"}, Case{"alac.mp4", "alac"},
+                          Case{"mp3.mov", "libmp3lame", false}, Case{"opus.mp4", "libopus", false}})
+    {
+        m_folder.Make(c.name, "-i '" + Path("clip.mkv") + "' -map 0:0 -map 0:1 -c:v copy -c:a " + c.codec);
+        const std::string whole = DecodeSound(Path(c.name), "s32le");
+        std::string joined;
+        const auto parts = SplitFile(Path(c.name), KM4FSplitByTime, 4100);
+        EXPECT_EQ(parts.size(), 3u);
+        for (const std::string& part : parts)
+            joined += DecodeSound(part, "s32le");
+        EXPECT_NEAR(static_cast<double>(joined.size()), static_cast<double>(whole.size()), c.isExact ? 0 : 8000)
+            << c.name;
+        EXPECT_TRUE(!c.isExact || joined == whole) << c.name;
+    }
+}
+
+// A live stream that was saved from its middle, once with a segment that is missing.
+TEST_F(Mp4ForeignFiles, PartsOfALiveStreamStayInStep)
+{
+    const std::string folder = Path("live ");
+    m_folder.Make("live.m3u8", "-i '" + Path("clip.mkv") +
+                                   "' -map 0:0 -map 0:1 -c copy -f hls -hls_time 2"
+                                   " -hls_segment_type fmp4 -hls_playlist_type vod -hls_fmp4_init_filename 'live init'"
+                                   " -hls_segment_filename '" +
+                                   folder + "%d'");
+    for (const std::vector<int>& segments : {std::vector{2, 3, 4}, {1, 2, 4, 5}})
+    {
+        std::string film = ReadBytes(folder + "init");
+        for (const int segment : segments)
+            film += ReadBytes(folder + std::to_string(segment));
+        std::ofstream(Path("live.mp4"), std::ios::binary) << film;
+        const auto source = Probe(Path("live.mp4"));
+        std::map<uint32_t, size_t> done;
+        for (const std::string& file : SplitFile(Path("live.mp4"), KM4FSplitByTime, 2500))
+        {
+            std::vector<double> shifts;
+            for (const auto& [id, packets] : Probe(file))
+                for (const Packet& packet : packets)
+                {
+                    const Packet& original = source.at(id).at(done[id]++);
+                    ASSERT_EQ(packet.hash, original.hash);
+                    shifts.push_back(original.presentation - packet.presentation);
+                }
+            EXPECT_NEAR(std::ranges::min(shifts), std::ranges::max(shifts), 0.0011) << file;
+        }
+        for (const auto& [id, packets] : source)
+            EXPECT_EQ(done[id], packets.size());
+    }
+}
+
+// What the splitter writes, as others see it.
+TEST_F(Mp4ForeignFiles, PartsPlayEverywhere)
+{
+    m_folder.Make("source.mp4", "-i '" + Path("clip.mkv") + "' -map 0 -c copy");
+    const auto source = Probe(Path("source.mp4"));
     struct Case
     {
         uint32_t mode;
@@ -206,24 +284,10 @@ TEST_F(Mp4ForeignFiles, PartsPlayEverywhere)
     for (const Case& c :
          {Case{KM4FSplitByTime, 4100}, Case{KM4FSplitBySize, std::filesystem::file_size(Path("source.mp4")) * 2 / 5}})
     {
-        Job job{Path("part"), "", {}};
-        const auto name = [](void* buffer, uint32_t* size, void* user) {
-            Job& run = *static_cast<Job*>(user);
-            if (buffer)
-            {
-                std::memcpy(buffer, run.name.c_str(), run.name.size() + 1);
-                run.parts.push_back(run.name);
-                return 1;
-            }
-            run.name = run.folder + std::to_string(run.parts.size()) + ".mp4";
-            *size = static_cast<uint32_t>(run.name.size() + 1);
-            return 1;
-        };
-        ASSERT_EQ(KM4F_Remux(Path("source.mp4").c_str(), name, nullptr, c.mode, &c.limit, 1, 0, 1, nullptr, &job),
-                  KM4F_Ok);
-        EXPECT_GE(job.parts.size(), 3u);
+        const auto parts = SplitFile(Path("source.mp4"), c.mode, c.limit);
+        EXPECT_GE(parts.size(), 3u);
         std::map<uint32_t, size_t> done;
-        for (const std::string& file : job.parts)
+        for (const std::string& file : parts)
         {
             EXPECT_EQ(RunTool("ffmpeg -v warning -i '" + file + "' -f null -"), "");
             const auto part = Probe(file);

@@ -94,7 +94,7 @@ const SyncCase kSyncCases[] = {
     {"sound without an edit list", [](KM4FTrack*, KM4FTrack* audio) { audio->edts.reset(); }},
     {"sound that starts late",
      [](KM4FTrack*, KM4FTrack* audio) {
-         EditList(audio)->entries = {{300, -1, 1, 0}, {5000, 0, 1, 0}};
+         EditList(audio)->entries = {{300, -1, 1, 0}, {10000, 0, 1, 0}};
      }},
     {"a start that is cut off",
      [](KM4FTrack* video, KM4FTrack* audio) {
@@ -195,6 +195,76 @@ TEST(Mp4Split, Limits)
     EXPECT_EQ(split.Run("source"), KM4F_BadArgument); // a mode without limits
 }
 
+// Sound begins before the picture, and goes on a little behind it: neither is a part of its own.
+TEST(Mp4Split, EveryPartOfAFilmHasPictures)
+{
+    for (const auto& [mode, limit] : {std::pair{KM4FSplitByTime, 1000u}, {KM4FSplitBySize, 1000u}})
+    {
+        Split split;
+        WriteClip(split, "source", 4);
+        MoviePtr movie = OpenMovie(split, "source", KM4FOpenUpdate);
+        const uint32_t before = SampleCount(KM4F_FindTrack(movie->root.get(), 2));
+        Write(movie, 2, "more", before * 1024, 1024);
+        ASSERT_EQ(KM4F_Close(movie.release()), KM4F_Ok);
+        ChangeEdits(split, [](KM4FTrack*, KM4FTrack* audio) { SetFirstEditMediaTime(audio, 1024); });
+        split.mode = mode;
+        split.limits = {limit};
+        ASSERT_EQ(split.Run("source"), KM4F_Ok);
+        EXPECT_EQ(split.parts.size(), 4u);
+        uint32_t sound = 0;
+        for (const std::string& name : split.parts)
+        {
+            movie = OpenMovie(split, name.c_str());
+            EXPECT_EQ(SampleCount(KM4F_FindTrack(movie->root.get(), 1)), 25u) << name;
+            sound += SampleCount(KM4F_FindTrack(movie->root.get(), 2));
+        }
+        EXPECT_EQ(sound, before + 1);
+    }
+}
+
+TEST(Mp4Split, PartsShowWhatTheSourceShows)
+{
+    struct Case
+    {
+        const char* name;
+        std::vector<KM4FEdit> edits; // of both tracks, in seconds
+        std::vector<uint32_t> pictures;
+        double duration; // of all parts
+    };
+    for (const Case& c :
+         {Case{"the start", {{3, 0}}, {25, 25, 25}, 3},
+          Case{"from a group to the middle of another", {{3, 5}}, {25, 25, 25}, 3},
+          Case{"later", {{2, -1}, {3, 5}}, {25, 25, 25}, 5},
+          Case{"two that follow each other", {{1, 5}, {2, 6}}, {25, 25, 25}, 3},
+          Case{"two apart", {{1, 5}, {2, 8}}, {}, 0}, Case{"a pause", {{1, 5}, {1, -1}, {2, 6}}, {}, 0}})
+    {
+        Split split;
+        WriteClip(split, "source", 12);
+        ChangeEdits(split, [&c](KM4FTrack* video, KM4FTrack* audio) {
+            for (KM4FTrack* track : {video, audio})
+            {
+                const auto first = static_cast<int64_t>(FirstMediaTime(track));
+                EditList(track)->entries.clear();
+                for (const KM4FEdit& edit : c.edits)
+                    AppendEdit(track, edit.segmentDuration * 1000,
+                               edit.mediaTime < 0 ? -1 : first + edit.mediaTime * MediaHeader(track)->timescale);
+            }
+        });
+        split.limits = {1000};
+        EXPECT_EQ(split.Run("source"), c.pictures.empty() ? KM4F_Unsupported : KM4F_Ok) << c.name;
+        std::vector<uint32_t> pictures;
+        double duration = 0;
+        for (const std::string& name : split.parts)
+        {
+            const MoviePtr part = OpenMovie(split, name.c_str());
+            pictures.push_back(SampleCount(KM4F_FindTrack(part->root.get(), 1)));
+            duration += static_cast<double>(TotalEditDuration(KM4F_FindTrack(part->root.get(), 1))) / 1000;
+        }
+        EXPECT_EQ(pictures, c.pictures) << c.name;
+        EXPECT_NEAR(duration, c.duration, 0.003) << c.name;
+    }
+}
+
 TEST(Mp4Split, HeaderBehindTheMediaWithoutReserve)
 {
     Split split;
@@ -253,12 +323,13 @@ TEST(Mp4Split, SoundThatOutlastsThePicture)
     ASSERT_EQ(KM4F_Close(movie.release()), KM4F_Ok);
     split.limits = {3100};
     ASSERT_EQ(split.Run("source"), KM4F_Ok);
-    EXPECT_EQ(split.parts.size(), 10u); // thirty seconds
+    EXPECT_EQ(split.parts.size(), 4u);
     uint32_t sound = 0;
     for (const std::string& name : split.parts)
     {
         movie = OpenMovie(split, name.c_str());
-        EXPECT_LE(movie->root->moov->mvhd->duration, 3100u) << name;
+        EXPECT_GE(SampleCount(KM4F_FindTrack(movie->root.get(), 1)), 25u) << name;
+        EXPECT_TRUE(movie->root->moov->mvhd->duration <= 3100 || name == split.parts.back()) << name;
         sound += SampleCount(KM4F_FindTrack(movie->root.get(), 2));
     }
     EXPECT_EQ(sound, 1409u);
@@ -386,7 +457,7 @@ TEST(Mp4Split, RefusesATrackThatChangesItsDecoderSetup)
 
 TEST(Mp4Split, SubpicturesWaitForTheirTime)
 {
-    Split split;
+    Split split; // they have no palette
     WriteClip(split, "source", 6);
     MoviePtr movie = OpenMovie(split, "source", KM4FOpenUpdate);
     KM4FTrackParams params;
@@ -394,8 +465,6 @@ TEST(Mp4Split, SubpicturesWaitForTheirTime)
     params.width = 320;
     params.height = 240;
     params.timescale = 90000;
-    params.decoderInfo = Bytes(kAacConfig);
-    params.decoderInfoLength = 2;
     const uint32_t id = KM4F_AddTrack(movie.get(), &params);
     Write(movie, id, "first", 0, 90000);
     Write(movie, id, "second", 5 * 90000, 90000);
@@ -472,6 +541,7 @@ TEST(Mp4Split, ReportsWhatWentWrong)
              replace("mp4a", "Opus")(s);
          },
          KM4F_Unsupported, 0},
+        {"encrypted sound alone", replace("mp4a", "enca"), KM4F_Unsupported, 0},
         {"stopped after the first part", [](Split& s) { s.stopAfter = 0; }, KM4F_Ok, 1},
         {"stopped later", [](Split& s) { s.stopAfter = 2; }, KM4F_Ok, 1},
     };

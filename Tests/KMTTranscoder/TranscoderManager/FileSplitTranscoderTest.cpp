@@ -59,6 +59,14 @@ Names PartNames(int count, const std::string& title = "clip")
 }
 } // namespace
 
+TEST_F(FileSplitTranscoder, NamesAMissingTargetFolder)
+{
+    ASSERT_EQ(Add(folder.Make("sound.m4a", "-f lavfi -i sine=d=1")), S_OK);
+    std::filesystem::remove_all(folder.Path("out"));
+    Run();
+    EXPECT_EQ(JobResults(), Names{"Failed " + std::to_string(KMT_Error_NotValidTarget)});
+}
+
 // Every part plays in another player, and together they are the source.
 TEST_F(FileSplitTranscoder, CutsBySizeAndByTime)
 {
