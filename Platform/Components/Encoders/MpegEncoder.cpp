@@ -1,5 +1,6 @@
 // The encoder of MPEG-1 and MPEG-2 pictures. Whatever comes is brought to the size, aspect and rate of its record.
 #include "Media/Component.h"
+#include "Media/FilmColors.h"
 #include "Media/MpegVideo.h"
 #include "PictureEncoderFilter.h"
 
@@ -83,7 +84,7 @@ struct Plan
         if (const HRESULT hr = PictureChain::GetResult(steps, source, &result); FAILED(hr))
             AtlThrow(hr);
         result.frameRate = ChooseRate(params, source.frameRate);
-        result.colors = GetColorsAtNewSize(source, result.width, result.height);
+        SetFilmColors(isMpeg1 ? AV_CODEC_ID_MPEG1VIDEO : AV_CODEC_ID_MPEG2VIDEO, "mpeg", source, steps, result);
 
         // Even a still picture takes a few bits for each block of 16 x 16.
         const auto least = static_cast<int64_t>(av_q2d(result.frameRate) * result.width * result.height / 64) + 10'000;
