@@ -23,18 +23,22 @@ HRESULT TrackTarget::AddStream(const AVCodecParameters& parameters, AVRational t
 {
     if (!m_muxer)
         return S_OK;
-    const auto& [language, name] = texts;
-    const HRESULT hr = m_muxer->AddStream(parameters, timeBase, stream, Utf8FromWide(language), Utf8FromWide(name));
-    if (FAILED(hr))
+    const HRESULT hr =
+        m_muxer->AddStream(parameters, timeBase, stream, Utf8FromWide(texts.language), Utf8FromWide(texts.name));
+    // Subtitles wait until somebody asks for them.
+    if (FAILED(hr) || parameters.codec_type == AVMEDIA_TYPE_SUBTITLE)
         return hr;
-    // Players begin with the first of each kind; subtitles wait until somebody asks for them.
-    const AVFormatContext& file = *m_muxer->Context();
-    AVStream& added = *file.streams[*stream];
-    const bool isFirst = std::none_of(file.streams, file.streams + *stream, [&](const AVStream* other) {
-        return other->codecpar->codec_type == parameters.codec_type;
+    AVStream** const streams = m_muxer->Context()->streams;
+    AVStream** const added = streams + *stream;
+    AVStream** const marked = std::find_if(streams, added, [&](const AVStream* other) {
+        return other->codecpar->codec_type == parameters.codec_type && other->disposition & AV_DISPOSITION_DEFAULT;
     });
-    if (isFirst && parameters.codec_type != AVMEDIA_TYPE_SUBTITLE)
-        added.disposition |= AV_DISPOSITION_DEFAULT;
+    const bool isDefault = texts.isDefault && !std::exchange(m_hasDefault, true);
+    if (marked == added || isDefault)
+    {
+        (*marked)->disposition &= ~AV_DISPOSITION_DEFAULT;
+        (*added)->disposition |= AV_DISPOSITION_DEFAULT;
+    }
     return S_OK;
 }
 
