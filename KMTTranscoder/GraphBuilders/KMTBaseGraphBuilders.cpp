@@ -112,6 +112,12 @@ HRESULT GraphBuilders::AddSourceFilter(IGraphBuilder* pGraph, BSTR bstrUri, BSTR
     return S_OK;
 }
 
+HRESULT GraphBuilders::SetToYV12(IKaColorspace* pColorSpace, const KMRuntimeLogger::Location& location)
+{
+    KM_CHECK_CALL_AT(location, pColorSpace->ResetColorspace());
+    return KM_CALL_AT(location, pColorSpace->AddColorspace(KaColorspaceType_YV12));
+}
+
 HRESULT GraphBuilders::AddCustomFilter(IGraphBuilder* pGraph, HRESULT (IKMPCCustomFilterFactory::*create)(IUnknown**),
                                        const wchar_t* name, IBaseFilter** ppFilter)
 {

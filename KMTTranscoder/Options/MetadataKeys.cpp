@@ -68,6 +68,8 @@ try
     HRESULT hr = view->GetEnumerator(&entries);
     if (FAILED(hr))
         return hr;
+    if (!entries)
+        return E_POINTER;
     VARIANT_BOOL current = VARIANT_FALSE;
     while (SUCCEEDED(hr) && entries->Next(&current) == S_OK && current)
     {

@@ -6,6 +6,7 @@
 #include <boost/archive/xml_woarchive.hpp>
 #include <boost/serialization/string.hpp>
 
+#include <algorithm>
 #include <iterator>
 #include <locale>
 #include <sstream>
@@ -49,6 +50,10 @@ bool HasLongNames(const std::wstring& text)
         if (std::min(text.find_first_of(L" \t\r\n>", tag), text.size()) - tag >= ElementName::Room)
             return true;
     return false;
+}
+bool HasOnlyCharacters(const std::wstring& text)
+{
+    return std::ranges::all_of(text, [](wchar_t c) { return c >= 0 && c <= 0x10FFFF; });
 }
 } // namespace
 
@@ -121,13 +126,16 @@ try
 {
     // The archive needs an end to read, also where the text has none.
     const std::wstring text = std::wstring(xml) + L"\n" + Trailer;
-    if (HasLongNames(text))
+    if (HasLongNames(text) || !HasOnlyCharacters(text))
         return E_FAIL;
     std::wistringstream stream(text);
     stream.imbue(std::locale::classic());
     boost::archive::xml_wiarchive archive(stream);
     archive >> make_nvp(ProfileElement.text, record);
     archive >> make_nvp(ExtensionsElement.text, extensions);
+    // Its destructor reads an end too, and throws without one: the last may have stood in for that of the extensions.
+    stream.clear();
+    stream.str(Trailer);
     return S_OK;
 }
 KM_END_METHOD

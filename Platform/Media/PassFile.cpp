@@ -13,12 +13,10 @@ namespace Media
 void PassFile::Create()
 {
     Remove();
-    std::string path = (std::filesystem::temp_directory_path() / "encoderXXXXXX").string();
-    const int file = mkstemp(path.data());
-    if (file < 0)
+    std::string folder = (std::filesystem::temp_directory_path() / "encoderXXXXXX").string();
+    if (!mkdtemp(folder.data()))
         AtlThrow(HRESULT_FROM_WIN32(ErrorFromErrno(errno)));
-    close(file);
-    m_path = WideFromUtf8(path);
+    m_path = WideFromUtf8(folder + "/pass");
 }
 
 HRESULT PassFile::CheckSpace() const
@@ -36,12 +34,8 @@ void PassFile::Remove()
 {
     if (m_path.empty())
         return;
-    const std::string path = Utf8FromWide(m_path);
-    for (const char* const companion : {"", ".mbtree", ".cutree"})
-    {
-        for (const char* const unfinished : {"", ".temp"})
-            unlink((path + companion + unfinished).c_str());
-    }
+    std::error_code error;
+    std::filesystem::remove_all(std::filesystem::path(Utf8FromWide(m_path)).parent_path(), error);
     m_path.clear();
 }
 } // namespace Media

@@ -1,4 +1,5 @@
-// What the encoder of the first pass leaves for the second: a temporary file, and others beside it.
+// What the encoder of the first pass leaves for the second: a temporary file, and others beside it. They have a folder
+// of their own, for encoders choose names that anybody could guess, and overwrite what is there.
 #pragma once
 
 #include <windows.h>

@@ -36,7 +36,7 @@ public:
     PictureEncoder();
     ~PictureEncoder();
 
-    // format: the pictures that will come. See GetPixelFormat and GetSizeStep.
+    // format: the pictures that will come. See SetNeeds and GetSizeStep.
     HRESULT Open(const PictureEncoderSettings& settings, const PictureFormat& format);
     HRESULT Put(const AVFrame* frame, AVRational timeBase); // null: the end
     HRESULT Take(PacketPtr* packet);                        // S_FALSE: none now
@@ -45,8 +45,8 @@ public:
     bool IsOpen() const { return m_codec != nullptr; }
     void Close();
 
-    // What pictures must be like for a codec.
-    static AVPixelFormat GetPixelFormat(AVCodecID codec);
+    // What pictures must be like for a codec: their format, and progressive where it has no fields.
+    static void SetNeeds(AVCodecID codec, PictureSteps& steps);
     static int GetSizeStep(AVCodecID codec); // width and height are multiples of it
 
 private:
@@ -57,6 +57,7 @@ private:
 
     CodecPtr m_codec;
     std::deque<PacketPtr> m_ready;
+    int m_rows = 0; // that it reads of a picture, where that may be more than there are
     AVRational m_timeBase{1, 25};
     int64_t m_first = AV_NOPTS_VALUE, m_last = AV_NOPTS_VALUE; // times of pictures
     int64_t m_duration = 0;                                    // of one picture

@@ -96,7 +96,7 @@ public:
             hr = target.AddStream(m_encoder.Codec(), m_encoder.TimeBase(), plan.code, {}, &m_stream);
         if (FAILED(hr))
             AtlThrow(hr);
-        if (target.CountsPictures())
+        if (plan.encoder.hasFixedRate)
             target.SetShift(NoMediaTime);
         m_queue.SetState(State_Running);
         m_thread = std::thread([this] { ThreadMain(); });

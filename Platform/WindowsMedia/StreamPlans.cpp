@@ -157,16 +157,16 @@ HRESULT ReadStreams(IWMProfile& profile, Streams* streams)
 Media::PicturePlan PlanPicture(const PictureStream& stream, const Media::PictureFormat& source)
 {
     Media::PicturePlan plan;
-    plan.steps.deinterlace = KaDeinterlace_InterpolateAdaptive; // the codec has no fields
+    plan.encoder.codec = AV_CODEC_ID_WMV2;
+    Media::PictureEncoder::SetNeeds(plan.encoder.codec, plan.steps);
     AddSize(stream, source, plan.steps);
     const HRESULT hr = Media::PictureChain::GetResult(plan.steps, source, &plan.result);
     if (FAILED(hr))
         AtlThrow(hr);
-    Media::SetFilmColors(AV_CODEC_ID_WMV2, "asf", source, plan.steps, plan.result);
+    Media::SetFilmColors(plan.encoder.codec, "asf", source, plan.steps, plan.result);
     if (plan.result.frameRate.num <= 0)
         plan.result.frameRate = stream.frameRate.num > 0 ? stream.frameRate : AVRational{25, 1};
 
-    plan.encoder.codec = AV_CODEC_ID_WMV2;
     plan.encoder.threads = 1;
     plan.encoder.longestGop = LongestGop;
     plan.encoder.keySpacing = stream.keySpacing;

@@ -63,7 +63,6 @@ void ChooseShape(const Params& params, const PictureFormat& source, PictureSteps
                                   : std::ranges::min({normal, wide, squarePixels}, {}, distance);
     steps.aspectX = aspect.num;
     steps.aspectY = aspect.den;
-    steps.placement = IsSameShape(source, aspect) ? KaPlacement_Stretch : KaPlacement_Letterbox;
 }
 
 // All that follows from a record and a source.
@@ -72,19 +71,17 @@ struct Plan
     Plan() = default;
     Plan(const Params& record, const PictureFormat& source) : params(record)
     {
-        const bool isMpeg1 = params.mpeg1 == 1;
+        const AVCodecID codec = params.mpeg1 == 1 ? AV_CODEC_ID_MPEG1VIDEO : AV_CODEC_ID_MPEG2VIDEO;
         ChooseShape(params, source, steps);
-        if (isMpeg1 && params.signal != Signal_Progressive) // it has no fields
-        {
-            steps.deinterlace = KaDeinterlace_InterpolateAdaptive;
+        PictureEncoder::SetNeeds(codec, steps);
+        if (steps.deinterlace != KaDeinterlace_Weave)
             params.signal = Signal_Progressive;
-        }
         if (params.signal == Signal_TopFirst || params.signal == Signal_BottomFirst)
             steps.fieldOrder = params.signal == Signal_TopFirst ? AV_FIELD_TT : AV_FIELD_BB;
         if (const HRESULT hr = PictureChain::GetResult(steps, source, &result); FAILED(hr))
             AtlThrow(hr);
         result.frameRate = ChooseRate(params, source.frameRate);
-        SetFilmColors(isMpeg1 ? AV_CODEC_ID_MPEG1VIDEO : AV_CODEC_ID_MPEG2VIDEO, "mpeg", source, steps, result);
+        SetFilmColors(codec, "mpeg", source, steps, result);
 
         // Even a still picture takes a few bits for each block of 16 x 16.
         const auto least = static_cast<int64_t>(av_q2d(result.frameRate) * result.width * result.height / 64) + 10'000;
@@ -92,7 +89,7 @@ struct Plan
         const bool hasPeak = params.bitrateMode != Bitrate_Constant;
         stream->bit_rate = hasPeak ? std::clamp<int64_t>(params.peakBitrate, average, MostBitrate) : average;
         stream->codec_type = AVMEDIA_TYPE_VIDEO;
-        stream->codec_id = isMpeg1 ? AV_CODEC_ID_MPEG1VIDEO : AV_CODEC_ID_MPEG2VIDEO;
+        stream->codec_id = codec;
         stream->format = result.pixelFormat;
         stream->width = result.width;
         stream->height = result.height;

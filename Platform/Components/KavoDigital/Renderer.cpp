@@ -184,16 +184,16 @@ protected:
                 return E_UNEXPECTED;
             m_plan = std::make_unique<RenderPlan>(profile);
             const auto isStopping = [this] { return IsStopping(); };
+            bool hasPicture = false;
+            for (int i = 0; i < GetInputCount(); ++i)
+                hasPicture |= IsInputConnected(i) && GetKind(InputStream(i)) == StreamKind::Picture;
+            const std::wstring path = m_target.Path();
+            m_container = m_plan->GetContainer(path, hasPicture); // it also shapes the pictures of the first pass
             if (m_plan->Mode() == KDRateControl_TwoPassFirst)
             {
                 m_file = std::make_unique<TrackTarget>(nullptr, m_progress->position, isStopping);
                 return S_OK;
             }
-            bool hasPicture = false;
-            for (int i = 0; i < GetInputCount(); ++i)
-                hasPicture |= IsInputConnected(i) && GetKind(InputStream(i)) == StreamKind::Picture;
-            const std::wstring path = m_target.Path();
-            m_container = m_plan->GetContainer(path, hasPicture);
             const std::function<IoPtr()> readBack = [this] { return m_target.ReadBack(); };
             HRESULT hr = m_target.Start();
             if (SUCCEEDED(hr))

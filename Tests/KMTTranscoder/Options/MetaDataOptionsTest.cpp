@@ -24,6 +24,13 @@ public:
     HRESULT GetBlockSize(LONG*) override { return E_NOTIMPL; }
 };
 
+class ViewWithoutEntries : public FakeObject<IKMCFPropertyView>
+{
+public:
+    HRESULT Read(BSTR, VARIANT*) override { return E_FAIL; }
+    HRESULT GetEnumerator(IKMCFPropertyViewEnumerator**) override { return S_OK; }
+};
+
 // What a music-recognition service hands in: settings, and names for the disc and its second track.
 class Recognition : public FakeObject<IGracenoteDiscConfiguration, IGracenoteDiscMetaData>
 {
@@ -82,6 +89,7 @@ TEST(EditMetaData, ChangesOnlyWhatCanBeEdited)
     EXPECT_EQ(TextIn(map, KMT_METADATA_ARTIST), L"artist");
     EXPECT_EQ(TextIn(map, KMT_METADATA_DURATION), L"90");
     EXPECT_EQ(TextIn(map, L"Something.Else"), L"<none>");
+    EXPECT_EQ(option->SetMetaData(Make<ViewWithoutEntries>()), E_POINTER);
 
     CComPtr<IKMCFPropertyCollection> collection;
     MetadataList values;

@@ -170,6 +170,7 @@ TEST(TypedProfile, RefusesTextsOfAnotherForm)
     } cases[] = {
         {L"version=\"13\"", L"version=\"19\"", S_OK},
         {L"</boost_serialization>\n", L"", S_OK},
+        {L"</extensions>\n</boost_serialization>\n", L"", S_OK},
         {L"\t<bitrate>192000", L"\r\n\n    <bitrate>192000", S_OK},
         {L"serialization::archive", L"serialization::other", E_FAIL},
         {L"<?xml version=\"1.0\" encoding=\"UTF-8\" standalone=\"yes\" ?>\n", L"", E_FAIL},
@@ -184,6 +185,7 @@ TEST(TypedProfile, RefusesTextsOfAnotherForm)
         {L"<count>1", L"<count>2147483647", E_FAIL},
         {L"KMT.ProfileExtension.Audio", L"KMT.ProfileExtension.Radio", E_FAIL}, // nobody can read it
         {L"<channels>2", L"<channels>two", E_FAIL},
+        {L"</boost_", L"</boost\xFFFFFFFF", E_FAIL}, // looks like the end of a stream
         {NewAac, L"AAC", E_FAIL},
     };
     for (const auto& [from, to, result] : cases)

@@ -271,6 +271,21 @@ TEST(MpegTargets, ComeOutAtAnyBitrate)
     RunMpegJobs(folder, jobs);
 }
 
+// The encoder takes two rows of blocks at a time, and here there is half a pair at the end.
+TEST(MpegTargets, HaveFieldsAtEachHeightOfDiscs)
+{
+    const MediaFolder folder;
+    folder.Make("film.mkv", "-f lavfi -i testsrc2=s=352x240:r=30000/1001:d=0.3 -c:v mpeg2video -q:v 2");
+    RunMpegJobs(folder, {{"film.mkv", "fields.mpg",
+                          MpegKind("Dvd", 29.97) + Settings{{Video::Width, 352},
+                                                            {Video::Height, 240},
+                                                            {Video::SignalType, L"SignalType.TopFieldFirst"}},
+                          Shown([](const Film& film) {
+                              EXPECT_EQ(film.pictures.size(), 9u);
+                              EXPECT_TRUE(film.pictures[0].isInterlaced);
+                          })}});
+}
+
 TEST(MpegTargets, CarryTheSoundAsAsked)
 {
     const MediaFolder folder;

@@ -320,6 +320,17 @@ TEST(VideoTargets, FollowProfileAndOptions)
                       {Video::Bitrate, 400000},
                       {General::EncodingPass, 2}},
          .check = [&](const Film&) { EXPECT_NEAR(size("passes.mp4"), 80000, 8000); }},
+        {.name = "passes.avi", // pictures are counted
+         .source = "noise.mkv",
+         .settings = {{Video::BitrateMode, L"BitrateMode.Constant"},
+                      {Video::Bitrate, 400000},
+                      {General::EncodingPass, 2}},
+         .check =
+             [&](const Film& film) {
+                 EXPECT_EQ(film.codecs, "h264");
+                 EXPECT_EQ(film.pictures.size(), 40u);
+                 EXPECT_NEAR(size("passes.avi"), 85000, 15000);
+             }},
         {.name = "gop.mp4",
          .settings = {{Video::MaxGopSize, 8}},
          .check =

@@ -494,15 +494,16 @@ TEST(Renderer, EncodesInTwoPasses)
         const std::string statistics =
             Utf8FromWide(GetText(job.Set(), "rate_control.temporary_two_pass_file", encoder.c_str()));
         EXPECT_GT(std::filesystem::file_size(statistics), 500u);
+        // Nobody else can put something there that the encoder would write to.
+        const std::filesystem::path own = std::filesystem::path(statistics).parent_path();
+        EXPECT_EQ(std::filesystem::status(own).permissions(), std::filesystem::perms::owner_all);
 
         ASSERT_EQ(profile->SetRateControlMode(KDRateControl_TwoPassSecond), S_OK);
         ASSERT_EQ(exchange->SetProfile(profile), S_OK);
         ASSERT_EQ(job.graph.RunToEnd(), S_OK);
         ExpectInStep(path);
         EXPECT_NEAR(std::stod(AskAbout(path, "stream=bit_rate -select_streams v")), 400000, 40000);
-        const std::filesystem::path left = statistics;
-        for (const auto& file : std::filesystem::directory_iterator(left.parent_path()))
-            EXPECT_FALSE(file.path().filename().string().starts_with(left.filename().string())) << file.path();
+        EXPECT_FALSE(std::filesystem::exists(own));
     }
 }
 
