@@ -9,17 +9,26 @@
 
 namespace
 {
+// Three letters; empty: it is none. The table has the languages of libraries, and not every other one.
+std::wstring GetAlpha3Code(const std::wstring& language, LanguageLookup& find)
+{
+    const std::wstring code = Iso639LanguageTable::GetCode(language);
+    if (const Iso639LanguageRecord* const record = find(code))
+        return record->GetAlpha3Code();
+    const bool isCode = code.size() == 3 && std::ranges::all_of(code, [](wchar_t c) { return c >= L'a' && c <= L'z'; });
+    return isCode ? code : L"";
+}
+
 HRESULT SetStreamLanguage(IPin* pPin, const StreamLanguage& language, LanguageLookup& find)
 {
     CComPtr<IPin> input;
     CComPtr<KavoDigital::IKDLanguage> target;
     KM_TRY(DirectShowHelper::GetConnectedPin(pPin, &input));
     KM_TRY(input.QueryInterface(&target));
-    const Iso639LanguageRecord* const record = find(language.code);
-    if (!record)
+    const std::wstring code = GetAlpha3Code(language.code, find);
+    if (code.empty())
         return E_FAIL;
-    const wchar_t* const code = record->GetAlpha3Code();
-    return target->SetLanguageInfo(code, language.name.empty() ? code : language.name.c_str());
+    return target->SetLanguageInfo(code.c_str(), (language.name.empty() ? code : language.name).c_str());
 }
 } // namespace
 

@@ -1,6 +1,7 @@
 #include "KMTTranscoder/System/Iso639LanguageTable.h"
 
 #include <algorithm>
+#include <cwctype>
 #include <iterator>
 
 namespace
@@ -518,4 +519,11 @@ const Iso639LanguageRecord* Iso639LanguageTable::FindByCode(std::wstring_view co
 {
     return Find(code, &Iso639LanguageRecord::m_strISO639Alpha2, &Iso639LanguageRecord::m_strISO639Alpha2Withdrawn,
                 &Iso639LanguageRecord::m_strISO639Alpha3B, &Iso639LanguageRecord::m_strISO639Alpha3T);
+}
+
+std::wstring Iso639LanguageTable::GetCode(std::wstring_view language)
+{
+    std::wstring code(language.substr(0, language.find(L'-')));
+    std::ranges::transform(code, code.begin(), [](wchar_t letter) { return std::towlower(letter); });
+    return code;
 }

@@ -1,6 +1,7 @@
 // The languages of ISO 639-2 with their codes and English names.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 struct Iso639LanguageRecord
@@ -23,4 +24,6 @@ const Iso639LanguageRecord& GetRecord(int index);
 // Null when no language has the code. Letters count as they are written, and an empty code is nobody's.
 const Iso639LanguageRecord* FindByAlpha2Code(std::wstring_view code);
 const Iso639LanguageRecord* FindByCode(std::wstring_view code); // of two or three letters
+// The code in what files and clients write: "de" for "de-AT", "deu" for "DEU".
+std::wstring GetCode(std::wstring_view language);
 } // namespace Iso639LanguageTable

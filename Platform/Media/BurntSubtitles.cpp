@@ -8,7 +8,6 @@
 
 extern "C"
 {
-#include <libavutil/base64.h>
 #include <libswscale/swscale.h>
 }
 
@@ -88,11 +87,9 @@ public:
     {
         if (!m_hasLines)
             return {};
-        std::string coded(AV_BASE64_SIZE(m_text.size()), '\0');
-        av_base64_encode(coded.data(), static_cast<int>(coded.size()), reinterpret_cast<const uint8_t*>(m_text.data()),
-                         static_cast<int>(m_text.size()));
-        coded.resize(strlen(coded.c_str()));
-        return "subtitles=filename='data\\:text/plain;base64," + coded + "'";
+        std::string address = MakeDataAddress(m_text);
+        address.insert(address.find(':'), "\\");
+        return "subtitles=filename='" + address + "'";
     }
 
 private:

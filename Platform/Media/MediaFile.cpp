@@ -37,6 +37,21 @@ REFERENCE_TIME GetLongestRunUp(const Input& input)
         longest = std::max(longest, GetRunUp(*input->streams[i]->codecpar));
     return longest;
 }
+
+// They count as the file does, in which the film may begin later than 0. Where all would be over by then, they were
+// written for the film.
+void MoveChapters(REFERENCE_TIME start, std::vector<ChapterFacts>& chapters)
+{
+    const auto isOver = [&](const ChapterFacts& chapter) { return chapter.start < start && chapter.end <= start; };
+    if (std::ranges::all_of(chapters, isOver))
+        return;
+    std::erase_if(chapters, isOver);
+    for (ChapterFacts& chapter : chapters)
+    {
+        chapter.start = std::max<REFERENCE_TIME>(0, chapter.start - start);
+        chapter.end -= start;
+    }
+}
 } // namespace
 
 HRESULT MediaFile::Open(IByteReader* bytes, REFCLSID component)
@@ -49,6 +64,7 @@ HRESULT MediaFile::Open(IByteReader* bytes, REFCLSID component)
     m_facts = DescribeMedia(m_input);
     m_facts.pictures.clear(); // large, and nothing is played of them
     m_packets.Open();
+    MoveChapters(m_packets.ToFileTime(0, MediaTimeBase), m_facts.chapters);
     return S_OK;
 }
 

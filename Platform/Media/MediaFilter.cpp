@@ -1,5 +1,6 @@
 #include "Media/MediaFilter.h"
 #include "Media/MediaInput.h"
+#include "Media/MediaSplitter.h"
 
 #include <algorithm>
 #include <functional>
@@ -52,7 +53,7 @@ static CComPtr<IBaseFilter> GetFilter(IPin* pin)
     return filter;
 }
 
-std::wstring FindSourceName(IPin* input)
+SourceTexts FindSourceTexts(IPin* input)
 {
     CComPtr<IPin> at(input), peer;
     while (SUCCEEDED(at->ConnectedTo(&peer)))
@@ -60,7 +61,10 @@ std::wstring FindSourceName(IPin* input)
         const WCHAR* name = nullptr;
         if (const CComQIPtr<KavoDigital::IKDLanguage> texts(peer);
             texts && SUCCEEDED(texts->GetLanguage(nullptr, &name)))
-            return name ? name : L"";
+        {
+            const auto* const output = dynamic_cast<const CSplitterOutput*>(peer.p);
+            return {name ? name : L"", output && output->IsDefault()};
+        }
         const CComPtr<IBaseFilter> filter = GetFilter(peer);
         const auto inputs = filter ? GetConnectedInputs(filter) : std::vector<CComPtr<IPin>>();
         if (inputs.size() != 1)

@@ -17,8 +17,13 @@ struct PinTexts
     std::wstring language, name;
 };
 
-// How the source calls the stream that comes to an input, through the filters between; empty: no name.
-std::wstring FindSourceName(IPin* input);
+// What the source says about the stream that comes to an input, through the filters between.
+struct SourceTexts
+{
+    std::wstring name;
+    bool isDefault = false;
+};
+SourceTexts FindSourceTexts(IPin* input);
 
 class CMediaInput final : public CBaseInputPin, public KavoDigital::IKDLanguage
 {

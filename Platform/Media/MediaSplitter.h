@@ -24,11 +24,15 @@ public:
     HRESULT CheckMediaType(const CMediaType* type) override;
     HRESULT GetMediaType(int position, CMediaType* type) override;
     HRESULT DecideAllocator(IMemInputPin* input, IMemAllocator** out) override;
+    // Players choose its stream among those of its kind.
+    void SetDefault(bool isDefault) { m_isDefault = isDefault; }
+    bool IsDefault() const { return m_isDefault; }
 
 private:
     friend class CMediaSplitter;
     struct State;
     std::unique_ptr<State> m_state;
+    bool m_isDefault = false;
 };
 
 // One thread reads, and each output pin has a queue and a thread of its own. The reader waits while one of the queues

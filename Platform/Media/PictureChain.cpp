@@ -130,6 +130,23 @@ void AddSize(Description& filters, const PictureSteps& steps, const PictureForma
     filters.Add("setsar=%d/%d", outPixel.num, outPixel.den);
 }
 
+// As the library's filter calls it.
+std::string_view GetMatrixName(AVColorSpace matrix)
+{
+    switch (matrix)
+    {
+    case AVCOL_SPC_BT709:
+        return "bt709";
+    case AVCOL_SPC_SMPTE240M:
+        return "smpte240m";
+    case AVCOL_SPC_BT2020_NCL:
+    case AVCOL_SPC_BT2020_CL:
+        return "bt2020";
+    default:
+        return "bt601";
+    }
+}
+
 std::string Describe(const PictureSteps& steps, const PictureFormat& source)
 {
     Description filters;
@@ -167,6 +184,8 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
         // The one that interpolates can't count in parts of very fine times.
         filters.Add(steps.isInterpolated ? "settb=1/90000,framerate=fps=%d/%d" : "fps=%d/%d", steps.frameRate.num,
                     steps.frameRate.den);
+    if (const auto from = GetMatrixName(steps.fromMatrix), to = GetMatrixName(steps.toMatrix); from != to)
+        filters.Add("colormatrix=%s:%s", from.data(), to.data());
     if (steps.mark)
     {
         RECT place = steps.markPlace;
@@ -420,6 +439,7 @@ HRESULT PictureChain::GetResult(const PictureSteps& steps, const PictureFormat& 
         PictureSteps shape = steps; // the rest takes time and changes nothing of it
         shape.mark.reset();
         shape.more.clear();
+        shape.fromMatrix = shape.toMatrix;
         Build(shape, source, result, 1);
         return S_OK;
     });

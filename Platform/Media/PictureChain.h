@@ -74,6 +74,8 @@ struct PictureSteps
     AVRational frameRate{0, 1}; // 0: as it is
     bool isInterpolated = false;
 
+    AVColorSpace fromMatrix = AVCOL_SPC_UNSPECIFIED, toMatrix = AVCOL_SPC_UNSPECIFIED; // where the colours change
+
     std::shared_ptr<const AVFrame> mark; // a picture laid over this rectangle of the result
     RECT markPlace{};
 

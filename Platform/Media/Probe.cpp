@@ -154,6 +154,7 @@ constexpr TagRow Tags[] = {
     {"disc", L"DiscNumber", true},
     {"discnumber", L"DiscNumber", true},
     {"date", L"ProductionYear", true},
+    {"date_released", L"ProductionYear", true},
     {"year", L"ProductionYear", true},
     {"productionyear", L"ProductionYear", true},
     {"synopsis", L"Summary"},
@@ -198,7 +199,7 @@ void TakeTags(const AVDictionary* metadata, std::map<std::wstring, std::wstring>
         if (row == std::end(Tags))
             continue;
         const std::string_view value = entry->value;
-        const std::wstring text = row->isNumber ? TakeNumber(value) : WideFromUtf8(value);
+        const std::wstring text = row->isNumber ? TakeNumber(value) : ReadText(value);
         if (!text.empty())
             tags.emplace(row->name, text);
         // "3/12"
@@ -215,7 +216,7 @@ void TakeTags(const AVDictionary* metadata, std::map<std::wstring, std::wstring>
 std::wstring GetText(const AVDictionary* metadata, const char* key)
 {
     const AVDictionaryEntry* entry = av_dict_get(metadata, key, nullptr, 0);
-    return entry ? WideFromUtf8(entry->value) : std::wstring();
+    return entry ? ReadText(entry->value) : std::wstring();
 }
 
 std::wstring GetLanguage(const AVDictionary* metadata)
@@ -280,6 +281,7 @@ StreamFacts DescribeStream(const Input& input, const AVStream& stream, bool isIm
     facts.format = GetFormatName(parameters.codec_id, isImage);
     facts.language = GetLanguage(stream.metadata);
     facts.name = GetText(stream.metadata, "title");
+    facts.isDefault = stream.disposition & AV_DISPOSITION_DEFAULT;
     facts.duration = isImage ? 0 : GetStreamDuration(input, stream);
     facts.bitrate = parameters.bit_rate;
     switch (parameters.codec_type)
@@ -340,6 +342,18 @@ std::string GetReaders(REFCLSID component)
             readers += (readers.empty() ? "" : ",") + std::string(row.reader);
     }
     return readers;
+}
+
+std::wstring ReadText(std::string_view text)
+{
+    constexpr UINT Western = 1252;
+    std::wstring wide = WideFromUtf8(text);
+    if (Utf8FromWide(wide) == text)
+        return wide;
+    const int size = static_cast<int>(text.size());
+    wide.resize(text.size());
+    MultiByteToWideChar(Western, 0, text.data(), size, wide.data(), size);
+    return wide;
 }
 
 MediaFacts DescribeMedia(const Input& input)

@@ -28,6 +28,7 @@ struct StreamFacts
     std::wstring format;        // "AVC", "AAC", …; empty: unknown
     std::wstring language;      // two or three letters, or empty
     std::wstring name;          // title of the track, or empty
+    bool isDefault = false;     // players choose it among those of its kind
     LONGLONG duration = 0;      // 100 ns; 0: unknown
     LONGLONG bitrate = 0;       // bit/s; 0: unknown
     LONG width = 0, height = 0; // as shown: a picture that is stored on its side is counted upright
@@ -38,7 +39,7 @@ struct StreamFacts
 
 struct ChapterFacts
 {
-    LONGLONG start = 0, end = 0; // 100 ns
+    LONGLONG start = 0, end = 0; // 100 ns, as the file counts
     std::wstring name, language;
 };
 
@@ -64,6 +65,9 @@ struct MediaFacts
 // Looks at the content alone, never at a name. What no reader knows gives a failure; a known container without streams
 // is a success. The stream ends up where it stood.
 HRESULT ProbeStream(IStream* stream, MediaFacts* facts);
+
+// A text of a file: UTF-8, or the Western code page that desktop programs wrote before it.
+std::wstring ReadText(std::string_view text);
 
 // The listing of a file that is open already.
 MediaFacts DescribeMedia(const Input& input);

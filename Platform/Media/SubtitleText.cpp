@@ -2,8 +2,75 @@
 
 #include <algorithm>
 
+extern "C"
+{
+#include <libavutil/base64.h>
+}
+
 namespace Media
 {
+namespace
+{
+// A line is "order,layer,style,name,margin,margin,margin,effect,text".
+size_t FindField(std::string_view line, int field)
+{
+    size_t at = 0;
+    while (field-- > 0 && at < line.size())
+        at = std::min(line.size(), line.find(',', at)) + 1;
+    return std::min(at, line.size());
+}
+constexpr int Style = 2, Text = 8;
+
+// Whether a block of tags such as "{\an7\p1}" leaves the text behind it a drawing.
+bool BeginsDrawing(std::string_view tags, bool isDrawing)
+{
+    for (size_t at = 0; (at = tags.find("\\p", at)) != tags.npos;)
+    {
+        at += 2;
+        if (at < tags.size() && tags[at] >= '0' && tags[at] <= '9')
+            isDrawing = tags[at] != '0';
+    }
+    return isDrawing;
+}
+
+std::string RemoveTags(std::string text)
+{
+    for (size_t begin = 0, end = 0;
+         (begin = text.find('{', begin)) != text.npos && (end = text.find('}', begin)) != text.npos;)
+        text.erase(begin, end + 1 - begin);
+    return text;
+}
+
+// Empty: only blanks are left.
+std::string GetReadable(std::string_view text)
+{
+    std::string readable;
+    bool isDrawing = false, hasText = false;
+    while (!text.empty())
+    {
+        const size_t end = text[0] == '{' ? text.find('}') : text.npos;
+        const bool isTags = end != text.npos, isBreak = text.starts_with("\\N") || text.starts_with("\\n");
+        const bool isSpace = text.starts_with("\\h");
+        const std::string_view part = text.substr(0, isTags ? end + 1 : isBreak || isSpace ? 2 : 1);
+        text.remove_prefix(part.size());
+        if (isTags)
+            isDrawing = BeginsDrawing(part, isDrawing);
+        if (isTags || !isDrawing)
+            readable += isSpace ? " " : part;
+        hasText |= !isTags && !isDrawing && !isBreak && !isSpace && part != " ";
+    }
+    return hasText ? readable : "";
+}
+} // namespace
+
+std::string MakeDataAddress(std::string_view text)
+{
+    std::string coded(AV_BASE64_SIZE(text.size()), '\0');
+    av_base64_encode(coded.data(), static_cast<int>(coded.size()), reinterpret_cast<const uint8_t*>(text.data()),
+                     static_cast<int>(text.size()));
+    return std::string("data:text/plain;base64,") + coded.c_str();
+}
+
 SubtitleText::SubtitleText(const AVCodecParameters& source, AVRational timeBase, AVCodecID target)
 {
     // Texts of old files are in the Western code page.
@@ -42,10 +109,41 @@ bool SubtitleText::Decode(const AVPacket& packet, Subtitle& out)
     });
 }
 
-std::string SubtitleText::Encode(const Subtitle& subtitle)
+std::vector<std::string> SubtitleText::GetLines(const Subtitle& subtitle)
 {
-    if (!avcodec_is_open(m_encoder.get()))
+    std::vector<std::string> lines;
+    for (unsigned i = 0; i < subtitle.num_rects; ++i)
+    {
+        const std::string_view line = subtitle.rects[i]->ass ? subtitle.rects[i]->ass : "";
+        const size_t text = FindField(line, Text);
+        if (const std::string readable = GetReadable(line.substr(text)); !readable.empty())
+            lines.push_back(std::string(line.substr(0, text)) + readable);
+    }
+    return lines;
+}
+
+std::string SubtitleText::Encode(const std::vector<std::string>& lines)
+{
+    if (!avcodec_is_open(m_encoder.get()) || lines.empty())
         return {};
+    std::string all;
+    std::vector<std::string> seen;
+    for (const std::string& line : lines)
+    {
+        const size_t style = FindField(line, Style);
+        const std::string text = line.substr(FindField(line, Text)), plain = RemoveTags(text);
+        if (std::ranges::find(seen, plain) != seen.end())
+            continue;
+        all += all.empty() ? line : "\\N{\\r" + line.substr(style, line.find(',', style) - style) + "}" + text;
+        seen.push_back(plain);
+    }
+    AVSubtitleRect rect{};
+    rect.type = SUBTITLE_ASS;
+    rect.ass = all.data();
+    AVSubtitleRect* rects[] = {&rect};
+    AVSubtitle subtitle{};
+    subtitle.num_rects = 1;
+    subtitle.rects = rects;
     m_buffer.resize(LongestText);
     const int size = avcodec_encode_subtitle(m_encoder.get(), m_buffer.data(), LongestText, &subtitle);
     return size > 0 ? std::string(reinterpret_cast<const char*>(m_buffer.data()), static_cast<size_t>(size))

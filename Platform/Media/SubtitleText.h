@@ -13,6 +13,9 @@ struct Subtitle : AVSubtitle
     Subtitle& operator=(const Subtitle&) = delete;
 };
 
+// A text as an address that the library opens like that of a file.
+std::string MakeDataAddress(std::string_view text);
+
 class SubtitleText
 {
 public:
@@ -20,7 +23,9 @@ public:
     SubtitleText(const AVCodecParameters& source, AVRational timeBase, AVCodecID target = AV_CODEC_ID_SUBRIP);
 
     bool Decode(const AVPacket& packet, Subtitle& out); // false: nothing to show in it
-    std::string Encode(const Subtitle& subtitle);       // empty: not a text
+    // The lines of a script that are to be read in a subtitle: its drawings aren't.
+    static std::vector<std::string> GetLines(const Subtitle& subtitle);
+    std::string Encode(const std::vector<std::string>& lines); // one below the other, each once; empty: not a text
     const AVCodecContext& Target() const { return *m_encoder; }
 
     static constexpr size_t LongestText = 1 << 20; // bytes

@@ -23,18 +23,22 @@ HRESULT TrackTarget::AddStream(const AVCodecParameters& parameters, AVRational t
 {
     if (!m_muxer)
         return S_OK;
-    const auto& [language, name] = texts;
-    const HRESULT hr = m_muxer->AddStream(parameters, timeBase, stream, Utf8FromWide(language), Utf8FromWide(name));
-    if (FAILED(hr))
+    const HRESULT hr =
+        m_muxer->AddStream(parameters, timeBase, stream, Utf8FromWide(texts.language), Utf8FromWide(texts.name));
+    // Subtitles wait until somebody asks for them.
+    if (FAILED(hr) || parameters.codec_type == AVMEDIA_TYPE_SUBTITLE)
         return hr;
-    // Players begin with the first of each kind; subtitles wait until somebody asks for them.
-    const AVFormatContext& file = *m_muxer->Context();
-    AVStream& added = *file.streams[*stream];
-    const bool isFirst = std::none_of(file.streams, file.streams + *stream, [&](const AVStream* other) {
-        return other->codecpar->codec_type == parameters.codec_type;
+    AVStream** const streams = m_muxer->Context()->streams;
+    AVStream** const added = streams + *stream;
+    AVStream** const marked = std::find_if(streams, added, [&](const AVStream* other) {
+        return other->codecpar->codec_type == parameters.codec_type && other->disposition & AV_DISPOSITION_DEFAULT;
     });
-    if (isFirst && parameters.codec_type != AVMEDIA_TYPE_SUBTITLE)
-        added.disposition |= AV_DISPOSITION_DEFAULT;
+    const bool isDefault = texts.isDefault && !std::exchange(m_hasDefault, true);
+    if (marked == added || isDefault)
+    {
+        (*marked)->disposition &= ~AV_DISPOSITION_DEFAULT;
+        (*added)->disposition |= AV_DISPOSITION_DEFAULT;
+    }
     return S_OK;
 }
 
@@ -467,13 +471,18 @@ private:
 };
 
 // -------------------------------------------------------------------------------------------------------- subtitles
+// In MP4 and its family a text ends where the next one begins. There it becomes pieces, each with all the lines that
+// show then, so that the latest ones wait until it is known what comes next.
 class TextTrack : public Track
 {
 public:
     TextTrack(TrackTarget& target, const MediaStream& stream, AVCodecID codec, const TrackTexts& texts)
-        : m_target(target), m_text(*stream.parameters, stream.timeBase, codec)
+        : m_target(target), m_text(*stream.parameters, stream.timeBase, codec),
+          m_isInPieces(codec == AV_CODEC_ID_MOV_TEXT)
     {
-        const HRESULT hr = target.AddStream(m_text.Target(), m_text.Target().time_base, 0, texts, &m_stream);
+        // The library ends a text too early where another track counts finer.
+        const AVRational timeBase = m_isInPieces ? AVRational{1, 100'000} : Milliseconds;
+        const HRESULT hr = target.AddStream(m_text.Target(), timeBase, 0, texts, &m_stream);
         if (FAILED(hr))
             AtlThrow(hr);
     }
@@ -483,30 +492,73 @@ public:
         Subtitle subtitle;
         if (!unit.packet || unit.packet->size <= 0 || !m_text.Decode(*unit.packet, subtitle))
             return S_OK;
-        const std::string text = m_text.Encode(subtitle);
-        if (text.find_first_not_of(std::string_view(" \r\n\0", 4)) == text.npos)
-            return S_OK;
-        const AVRational timeBase = m_text.Target().time_base;
-        int64_t start = FromMediaTime(unit.Start(), timeBase), end = FromMediaTime(unit.End(), timeBase);
-        if (start == AV_NOPTS_VALUE)
+        std::vector<std::string> lines = SubtitleText::GetLines(subtitle);
+        int64_t start = FromMediaTime(unit.Start(), Milliseconds), end = FromMediaTime(unit.End(), Milliseconds);
+        if (start == AV_NOPTS_VALUE || lines.empty())
             return S_OK;
         if (end <= start)
             end = start + (subtitle.end_display_time ? subtitle.end_display_time : UsualSubtitleTime);
         start = std::max<int64_t>(0, start);
+        if (!m_isInPieces)
+            return Write(start, end, m_text.Encode(lines));
+        const HRESULT hr = WritePieces(start);
+        m_shown.push_back({end, std::move(lines)});
+        return hr;
+    }
+    HRESULT End() override { return WritePieces(INT64_MAX); }
+    void BreakOff() override { End(); }
+
+private:
+    static constexpr AVRational Milliseconds{1, 1000};
+    static constexpr int64_t LongestPiece = 3'600'000; // the library counts no further from one to the next
+
+    HRESULT WritePieces(int64_t until)
+    {
+        HRESULT hr = S_OK;
+        while (SUCCEEDED(hr) && m_written < until && !m_shown.empty())
+        {
+            std::vector<std::string> lines;
+            int64_t end = until;
+            for (const Shown& shown : m_shown)
+            {
+                lines.insert(lines.end(), shown.lines.begin(), shown.lines.end());
+                end = std::min(end, shown.end);
+            }
+            if (end > m_written)
+                hr = Write(m_written, end, m_text.Encode(lines));
+            m_written = std::max(m_written, end);
+            std::erase_if(m_shown, [&](const Shown& shown) { return shown.end <= m_written; });
+        }
+        for (; SUCCEEDED(hr) && until < INT64_MAX && until - m_written > LongestPiece; m_written += LongestPiece)
+            hr = Write(m_written, m_written + LongestPiece, std::string(2, '\0'));
+        if (until < INT64_MAX)
+            m_written = std::max(m_written, until);
+        return hr;
+    }
+    HRESULT Write(int64_t start, int64_t end, const std::string& text)
+    {
+        if (text.empty())
+            return S_OK;
         PacketPtr packet = NewPacket();
         Check(av_new_packet(packet.get(), static_cast<int>(text.size())));
         memcpy(packet->data, text.data(), text.size());
         packet->pts = packet->dts = start;
         packet->duration = end - start;
         packet->flags |= AV_PKT_FLAG_KEY;
-        return m_target.Write(m_stream, std::move(packet), timeBase);
+        return m_target.Write(m_stream, std::move(packet), Milliseconds);
     }
-    HRESULT End() override { return S_OK; }
 
-private:
     TrackTarget& m_target;
     SubtitleText m_text;
     int m_stream = 0;
+    const bool m_isInPieces;
+    struct Shown
+    {
+        int64_t end;
+        std::vector<std::string> lines;
+    };
+    std::vector<Shown> m_shown; // from m_written on
+    int64_t m_written = 0;      // up to there the track is complete
 };
 } // namespace
 

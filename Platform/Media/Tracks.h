@@ -24,6 +24,13 @@ struct SoundPlan
     REFERENCE_TIME longestSilence = INT64_MAX; // that fills a gap; a longer gap stays one
 };
 
+// What the file says about a track.
+struct TrackTexts
+{
+    std::wstring language, name;
+    bool isDefault = false; // players choose it among those of its kind
+};
+
 // Where the tracks meet. Any thread may write.
 class TrackTarget
 {
@@ -34,10 +41,10 @@ public:
         : m_muxer(muxer), m_position(position), m_isStopping(std::move(isStopping))
     {
     }
-    HRESULT AddStream(const AVCodecContext& codec, AVRational timeBase, unsigned code,
-                      const std::pair<std::wstring, std::wstring>& texts, int* stream);
-    HRESULT AddStream(const AVCodecParameters& parameters, AVRational timeBase,
-                      const std::pair<std::wstring, std::wstring>& texts, int* stream);
+    // The first default sound keeps its mark; where there is none, the first sound gets it.
+    HRESULT AddStream(const AVCodecContext& codec, AVRational timeBase, unsigned code, const TrackTexts& texts,
+                      int* stream);
+    HRESULT AddStream(const AVCodecParameters& parameters, AVRational timeBase, const TrackTexts& texts, int* stream);
     HRESULT Write(int stream, PacketPtr packet, AVRational timeBase);
     bool BeginsAtZero() const;   // the file holds no negative times
     bool CountsPictures() const; // instead of giving them times
@@ -48,7 +55,8 @@ public:
     bool IsStopping() const { return m_isStopping(); }
 
 private:
-    std::mutex m_lock; // guards the muxer
+    std::mutex m_lock;         // guards the muxer
+    bool m_hasDefault = false; // that the source has marked
     FileMuxer* const m_muxer;
     std::atomic<REFERENCE_TIME>& m_position;
     const std::function<bool()> m_isStopping;
@@ -66,7 +74,6 @@ public:
     virtual void BreakOff() {} // writes what it can soon
 };
 using TrackPtr = std::unique_ptr<Track>;
-using TrackTexts = std::pair<std::wstring, std::wstring>; // language and name
 
 TrackPtr MakePictureTrack(TrackTarget& target, const PicturePlan& plan, AVRational sourceRate);
 TrackPtr MakeSoundTrack(TrackTarget& target, const SoundPlan& plan, const TrackTexts& texts);

@@ -2,6 +2,8 @@
 
 #include "SoundQualities.h"
 
+#include "Media/FilmColors.h"
+
 #include <algorithm>
 #include <climits>
 #include <cmath>
@@ -109,17 +111,6 @@ void AddSize(const PictureStream& stream, const Media::PictureFormat& source, Me
     steps.height = stream.height ? fit(stream.height) : kept.height;
 }
 
-// The file can't tell its colours, so they must be those that players take for granted.
-void AddColors(const Media::PictureFormat& source, Media::PictureSteps& steps)
-{
-    const AVColorSpace matrix = source.colors.matrix;
-    const bool wantsHd = Media::GetUsualColors(steps.width, steps.height).matrix == AVCOL_SPC_BT709;
-    if (matrix == AVCOL_SPC_BT709 && !wantsHd)
-        steps.more = "colormatrix=bt709:bt601";
-    else if ((matrix == AVCOL_SPC_SMPTE170M || matrix == AVCOL_SPC_BT470BG) && wantsHd)
-        steps.more = "colormatrix=bt601:bt709";
-}
-
 std::string DescribeQuality(DWORD quality)
 {
     const double quantiser =
@@ -169,10 +160,10 @@ Media::PicturePlan PlanPicture(const PictureStream& stream, const Media::Picture
     plan.encoder.codec = AV_CODEC_ID_WMV2;
     Media::PictureEncoder::SetNeeds(plan.encoder.codec, plan.steps);
     AddSize(stream, source, plan.steps);
-    AddColors(source, plan.steps);
     const HRESULT hr = Media::PictureChain::GetResult(plan.steps, source, &plan.result);
     if (FAILED(hr))
         AtlThrow(hr);
+    Media::SetFilmColors(plan.encoder.codec, "asf", source, plan.steps, plan.result);
     if (plan.result.frameRate.num <= 0)
         plan.result.frameRate = stream.frameRate.num > 0 ? stream.frameRate : AVRational{25, 1};
 

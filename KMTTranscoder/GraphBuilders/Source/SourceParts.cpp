@@ -64,10 +64,9 @@ void GraphBuilders::AddExternalSubtitles(IKMTranscoderOptions* pOptions, IGraphB
         CComBSTR bstrFile, bstrName;
         pOptionSubtitle->GetSubtitleStream(i, &streamNumber, &bstrFile, &bstrName, &begin, &end, &delay, &rateFrom,
                                            &rateTo);
-        // A name that is a language code tells the language; any other text is a title of English subtitles.
-        const bool isCode = Iso639LanguageTable::FindByCode(bstrName.Text());
+        const bool isCode = Iso639LanguageTable::FindByCode(Iso639LanguageTable::GetCode(bstrName.Text()));
         pSource->AddSubtitleFile(streamNumber, begin, end, bstrFile, duration, isCode ? bstrName.m_str : L"eng",
-                                 bstrName, delay, rateFrom, rateTo);
+                                 isCode ? L"" : bstrName.m_str, delay, rateFrom, rateTo);
     }
 
     DirectShowHelper::CPinEnumerator pins(pFilter);

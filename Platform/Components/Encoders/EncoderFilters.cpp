@@ -4,6 +4,7 @@
 #include "Components/KavoDigital/Profile.h"
 
 #include "Media/Component.h"
+#include "Media/FilmColors.h"
 #include "PictureEncoderFilter.h"
 
 #include <KavoEncoder.h>
@@ -60,6 +61,7 @@ protected:
             HRESULT hr = Media::PictureChain::GetResult(steps, source, &result);
             if (FAILED(hr))
                 return hr;
+            Media::SetFilmColors(m_row.codec.codec, "flv", source, steps, result);
             const CComPtr<IParamSet> set = Set();
             const auto mode = static_cast<KDRateControlMode>(GetNumber(set, RateControlKey, nullptr));
             Media::PictureEncoderSettings settings;

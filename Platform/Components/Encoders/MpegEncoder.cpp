@@ -1,5 +1,6 @@
 // The encoder of MPEG-1 and MPEG-2 pictures. Whatever comes is brought to the size, aspect and rate of its record.
 #include "Media/Component.h"
+#include "Media/FilmColors.h"
 #include "Media/MpegVideo.h"
 #include "PictureEncoderFilter.h"
 
@@ -80,7 +81,7 @@ struct Plan
         if (const HRESULT hr = PictureChain::GetResult(steps, source, &result); FAILED(hr))
             AtlThrow(hr);
         result.frameRate = ChooseRate(params, source.frameRate);
-        result.colors = GetColorsAtNewSize(source, result.width, result.height);
+        SetFilmColors(codec, "mpeg", source, steps, result);
 
         // Even a still picture takes a few bits for each block of 16 x 16.
         const double rate = av_q2d(result.frameRate);

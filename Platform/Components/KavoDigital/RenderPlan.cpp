@@ -3,6 +3,7 @@
 #include "Accelerations.h"
 
 #include "Media/BurntSubtitles.h"
+#include "Media/FilmColors.h"
 #include "Media/StillPicture.h"
 
 #include <algorithm>
@@ -297,8 +298,7 @@ PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const ch
         plan.encoder.library = (row.codec == AV_CODEC_ID_H264 ? "h264" : row.name) + std::string(acceleration->suffix);
         plan.steps.pixelFormat = plan.result.pixelFormat = AV_PIX_FMT_NV12; // what all devices take
     }
-    if (plan.result.colors.matrix == AVCOL_SPC_UNSPECIFIED)
-        plan.result.colors = Media::GetColorsAtNewSize(source, plan.result.width, plan.result.height);
+    Media::SetFilmColors(row.codec, container, source, plan.steps, plan.result);
     return plan;
 }
 

@@ -344,10 +344,9 @@ private:
     // A name that repeats the language is none: then the source's own stays.
     TrackTexts GetTexts(int input)
     {
-        TrackTexts texts = InputLanguage(input);
-        if (texts.second == texts.first)
-            texts.second = FindSourceName(GetPin(input));
-        return texts;
+        const auto [language, name] = InputLanguage(input);
+        const SourceTexts source = FindSourceTexts(GetPin(input));
+        return {language, name == language ? source.name : name, source.isDefault};
     }
     PicturePlan PlanPicture(const MediaStream& stream)
     {

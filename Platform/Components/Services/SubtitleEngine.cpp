@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <fstream>
 
 namespace Services
 {
@@ -78,14 +79,39 @@ void RemoveFonts(std::string& text)
     }
 }
 
+// An index names its pictures by its own path, so the library opens the files. But its reader of WebVTT ends at blocks
+// without times, such as those of styles: it gets the others.
+std::string GetAddress(const std::wstring& path)
+{
+    const std::string utf8 = Utf8FromWide(path);
+    std::ifstream file(utf8);
+    std::string line, block, kept;
+    std::getline(file, line);
+    if (line.find("WEBVTT") > 3) // behind a mark of three bytes, or none
+        return "file:" + utf8;
+    kept = line + "\n";
+    for (bool isThere = true; isThere;)
+    {
+        isThere = static_cast<bool>(std::getline(file, line));
+        if (isThere && line.find_first_not_of("\r") != line.npos)
+        {
+            block += line + "\n";
+            continue;
+        }
+        if (block.find("-->") != block.npos)
+            kept += "\n" + block;
+        block.clear();
+    }
+    return Media::MakeDataAddress(kept);
+}
+
 void ReadTrack(const std::wstring& path, Track& track)
 {
     Media::Dictionary options;
     options.Set("format_whitelist", Formats);
-    options.Set("protocol_whitelist", "file");
+    options.Set("protocol_whitelist", "file,data");
     AVFormatContext* context = nullptr;
-    // An index names its pictures by its own path, so the library opens the files.
-    Media::Check(avformat_open_input(&context, ("file:" + Utf8FromWide(path)).c_str(), nullptr, &options));
+    Media::Check(avformat_open_input(&context, GetAddress(path).c_str(), nullptr, &options));
     const std::unique_ptr<AVFormatContext, Media::LibraryDeleter<avformat_close_input>> file(context);
     const bool hasSubtitles = file->nb_streams && file->streams[0]->codecpar->codec_type == AVMEDIA_TYPE_SUBTITLE;
     Media::Check(hasSubtitles ? 0 : AVERROR_STREAM_NOT_FOUND);
@@ -111,7 +137,7 @@ void ReadTrack(const std::wstring& path, Track& track)
         Event event{static_cast<double>(packet->pts), static_cast<double>(packet->duration), {}, {}};
         if (!isPicture)
         {
-            std::string text = texts.Encode(subtitle);
+            std::string text = texts.Encode(texts.GetLines(subtitle));
             RemoveFonts(text);
             event.text = WideFromUtf8(text);
         }

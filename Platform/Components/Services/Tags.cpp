@@ -12,6 +12,7 @@
 #include <id3v2framefactory.h>
 #include <id3v2header.h>
 #include <id3v2tag.h>
+#include <infotag.h>
 #include <mp4file.h>
 #include <mpegfile.h>
 #include <oggflacfile.h>
@@ -161,6 +162,18 @@ private:
 };
 
 // ------------------------------------------------------------------------------------------------------------ formats
+// AVI and Wave files don't tell how their texts are coded.
+struct RiffTexts : TagLib::RIFF::Info::StringHandler
+{
+    RiffTexts() { TagLib::RIFF::Info::Tag::setStringHandler(this); }
+    TagLib::String parse(const TagLib::ByteVector& data) const override
+    {
+        const std::string text(data.data(), strnlen(data.data(), data.size()));
+        return TagLib::String(Utf8FromWide(Media::ReadText(text)), TagLib::String::UTF8);
+    }
+};
+const RiffTexts riffTexts;
+
 using FilePtr = std::unique_ptr<TagLib::File>;
 
 // Null for a file that TagLib would damage: it doesn't know the large sizes of long WAVE files.

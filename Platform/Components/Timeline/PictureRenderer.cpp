@@ -10,34 +10,14 @@ namespace Media::Editing
 {
 namespace
 {
-// The name for the codec libraries' scaler.
-const char* GetMatrixName(AVColorSpace matrix)
-{
-    switch (matrix)
-    {
-    case AVCOL_SPC_BT709:
-        return "bt709";
-    case AVCOL_SPC_SMPTE240M:
-        return "smpte240m";
-    case AVCOL_SPC_BT2020_NCL:
-    case AVCOL_SPC_BT2020_CL:
-        return "bt2020";
-    default:
-        return "bt601";
-    }
-}
-
 PictureSteps GetSteps(const PictureFormat& source, const PictureFormat& output)
 {
     PictureSteps steps;
     steps.KeepSize(output);
     steps.deinterlace = KaDeinterlace_InterpolateAdaptive;
     const bool isTold = source.colors.matrix != AVCOL_SPC_UNSPECIFIED;
-    const std::string from =
-        GetMatrixName((isTold ? source.colors : GetUsualColors(source.width, source.height)).matrix);
-    const std::string to = GetMatrixName(output.colors.matrix);
-    if (from != to)
-        steps.more = "scale=flags=bicubic+accurate_rnd:in_color_matrix=" + from + ":out_color_matrix=" + to;
+    steps.fromMatrix = (isTold ? source.colors : GetUsualColors(source.width, source.height)).matrix;
+    steps.toMatrix = output.colors.matrix;
     return steps;
 }
 

@@ -1,0 +1,172 @@
+// What goes with pictures and sound: subtitles, languages, marks, tags and chapters.
+#include "Support/Conversions.h"
+#include "Support/Film.h"
+
+#include "Interfaces/KMTProfileProperties.h"
+#include "Interfaces/KMTProfileValues.h"
+#include "Support/MediaGraph.h"
+
+namespace
+{
+namespace Video = KMTVideoProperty;
+
+constexpr char Picture[] = "-f lavfi -i color=s=64x48:r=5:d=4 ", Tone[] = "-f lavfi -i sine=d=4 ";
+
+// A file with a table of texts, as desktop programs write it: "IART" has that of the artist.
+std::string TagFile(const std::string& file, const std::string& name, const std::string& text)
+{
+    std::string tagged = file;
+    const size_t at = tagged.find(name);
+    EXPECT_NE(at, tagged.npos) << name;
+    return tagged.replace(at + 8, text.size(), text);
+}
+
+TEST(Extras, ArriveAsTheyWere)
+{
+    const MediaFolder folder;
+    folder.Write("signs.srt", "1\n00:00:00,500 --> 00:00:03,000\nA sign\n\n2\n00:00:01,000 --> 00:00:01,500\nline\n\n"
+                              "3\n00:00:01,500 --> 00:00:02,000\nnext\n\n4\n00:00:03,400 --> 00:00:03,800\none\n\n"
+                              "5\n00:00:03,400 --> 00:00:03,800\ntwo\n");
+    folder.Write("drawn.ass",
+                 "[Script Info]\nScriptType: v4.00+\n\n[V4+ Styles]\nFormat: Name, Fontname, Fontsize\n"
+                 "Style: Default,Arial,20\n\n[Events]\nFormat: Layer, Start, End, Style, Name, MarginL, MarginR, "
+                 "MarginV, Effect, Text\n"
+                 "Dialogue: 0,0:00:00.50,0:00:01.00,Default,,0,0,0,,{\\an7\\p1}m 0 0 l 100 0 100 100{\\p0}\n"
+                 "Dialogue: 0,0:00:01.00,0:00:02.00,Default,,0,0,0,,{\\p1}m 0 0 l 9 9{\\p0}a\\hb{\\pos(1,2)}c\n");
+    folder.Write("styled.vtt",
+                 "WEBVTT\n\nSTYLE\n::cue { color: red }\n\nREGION\nid:a\n\n00:01.000 --> 00:02.000\ntext\n");
+    folder.Write("chapters.txt", ";FFMETADATA1\n[CHAPTER]\nTIMEBASE=1/1000\nSTART=0\nEND=6000\ntitle=One\n[CHAPTER]\n"
+                                 "TIMEBASE=1/1000\nSTART=6000\nEND=9000\ntitle=Two\n");
+    const std::string film = std::string(Picture) + Tone + Tone, texts = "-i '" + folder.Path("signs.srt") + "' ";
+    folder.Make("signs.mkv", Picture + texts + "-c:s srt");
+    folder.Make("drawn.mkv", Picture + ("-i '" + folder.Path("drawn.ass")) + "' -c:s ass");
+    folder.Make("languages.mkv", film + texts +
+                                     "-map 0 -map 1 -map 2 -map 3 -c:s srt -metadata:s:a:0 language=yue "
+                                     "-metadata:s:a:1 language=EN -metadata:s:s:0 language=de-AT -disposition:a:0 0 "
+                                     "-disposition:a:1 default -metadata date_released=1987-05-06");
+    folder.Make("late.mkv", Picture + ("-i '" + folder.Path("chapters.txt")) +
+                                "' -map_metadata 1 -map_chapters 1 -output_ts_offset 5");
+    const std::string plain = " -metadata artist=123456 -metadata title=123456";
+    folder.Write("western.avi", TagFile(ReadBytes(folder.Make("a.avi", film + plain)), "IART",
+                                        "Gr\xFC\xDF"
+                                        "e!"));
+    folder.Write("western.wav", TagFile(ReadBytes(folder.Make("a.wav", Tone + plain)), "IART",
+                                        "Gr\xFC\xDF"
+                                        "e!"));
+    folder.Write("modern.wav", TagFile(ReadBytes(folder.Path("a.wav")), "IART", "Gr\xC3\xBC\xC3\x9F"));
+
+    const auto addTexts = [&](const char* file, const wchar_t* language) {
+        return [=, &folder](Conversions& conversions, LONG item) {
+            conversions.Option<IKMTranscoderOptionSubtitle>(KMT_OPTION_SUBTITLE, {item})
+                ->AddSubtitleStream(1, CComBSTR(folder.WidePath(file)), CComBSTR(language), 0, 0, 0, 0, 0);
+        };
+    };
+    const std::string shown = "ffmpeg -v error -i '{}' -map 0:s -f webvtt - | grep -v '^$' | tail -n +2 | tr '\\n' ' '";
+    const auto tell = [](const std::string& entries) {
+        return "ffprobe -v error -of csv=p=0 -show_entries " + entries + " '{}' | tr '\\n' ' '";
+    };
+    const struct
+    {
+        const char *source, *target;
+        std::string question, answer;
+        std::function<void(Conversions&, LONG)> prepare = [](Conversions&, LONG) {};
+    } cases[] = {
+        {"signs.mkv", "signs.mp4", shown,
+         "00:00.500 --> 00:01.000 A sign 00:01.000 --> 00:01.500 A sign line 00:01.500 --> 00:02.000 A sign next "
+         "00:02.000 --> 00:03.000 A sign 00:03.400 --> 00:03.800 one two "},
+        {"drawn.mkv", "drawn.mp4", shown, "00:01.000 --> 00:02.000 a bc "},
+        {"languages.mkv", "languages.mp4", tell("stream=codec_type:stream_tags=language:stream_disposition=default"),
+         "video,1,und audio,0,yue audio,1,eng subtitle,0,deu "},
+        {"languages.mkv", "languages.mkv.mkv",
+         tell("stream=codec_type:stream_tags=language,title:stream_disposition=default"),
+         "video,1 audio,0,yue audio,1,eng subtitle,0,ger "},
+        {"languages.mkv", "year.mp4", tell("format_tags=date"), "1987 "},
+        {"late.mkv", "late.mp4", tell("chapter=start_time:chapter_tags=title"), "0.000000,One 1.000000,Two "},
+        {"western.avi", "avi.mp4", tell("format_tags=artist"), "Grüße! "},
+        {"western.wav", "wav.mp3", tell("format_tags=artist"), "Grüße! "},
+        {"modern.wav", "modern.mp3", tell("format_tags=artist"), "Grüß "},
+        {"western.avi", "styled.mkv", shown, "00:01.000 --> 00:02.000 text ", addTexts("styled.vtt", L"")},
+        {"western.avi", "austria.mkv", tell("stream=codec_type:stream_tags=language,title"),
+         "video audio subtitle,ger ", addTexts("signs.srt", L"de-AT")},
+        {"western.avi", "german.mkv", tell("stream=codec_type:stream_tags=language,title"), "video audio subtitle,ger ",
+         addTexts("signs.srt", L"DEU")},
+        {"western.avi", "titled.mkv", tell("stream=codec_type:stream_tags=language,title"),
+         "video audio subtitle,eng,For the Deaf ", addTexts("signs.srt", L"For the Deaf")},
+    };
+    Conversions conversions;
+    for (LONG item = 0; const auto& row : cases)
+    {
+        const std::string name = row.target;
+        const bool isSound = name.ends_with(".mp3");
+        ASSERT_EQ(conversions.Add(folder.WidePath(row.source),
+                                  isSound ? KMT_PROFILETYPE_AUDIO_MP3 : KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                                  folder.WidePath(name),
+                                  isSound ? Settings()
+                                          : FilmAsSource(name.ends_with(".mkv")   ? KMTContainer::Mkv
+                                                         : name.ends_with(".mov") ? KMTContainer::Mov
+                                                                                  : KMTContainer::Mp4)),
+                  S_OK);
+        row.prepare(conversions, item++);
+    }
+    EXPECT_EQ(conversions.Run(), std::vector<std::string>(std::size(cases), "Finished"));
+    for (const auto& row : cases)
+    {
+        std::string question = row.question;
+        question.replace(question.find("{}"), 2, folder.Path(row.target));
+        EXPECT_EQ(RunTool(question), row.answer) << row.target;
+    }
+}
+
+// A player that is told nothing takes the colours of large pictures for others than those of small ones, and those of
+// photos always for the same.
+TEST(Colors, StayWhereTheFileCannotTellThem)
+{
+    const MediaFolder folder;
+    constexpr std::array Green{0, 186, 0};
+    for (const auto& [name, size, matrix] :
+         {std::tuple("large.mkv", "1280x720", "bt709"), {"small.mkv", "320x240", "bt601"}})
+        folder.Make(name, "-f lavfi -i color=0x00BA00:s=" + std::string(size) +
+                              ":r=25:d=0.4 -vf scale=out_color_matrix=" + matrix +
+                              " -preset ultrafast -qp 4 -colorspace " +
+                              (matrix == std::string("bt709") ? "bt709" : "smpte170m"));
+    const Settings small{{Video::Width, 160}, {Video::Height, 90}}, large{{Video::Width, 1280}, {Video::Height, 960}};
+    const auto film = [](REFGUID container, const wchar_t* encoding) {
+        return FilmAsSource(container) + Settings{{Video::Encoding, encoding}};
+    };
+    const struct
+    {
+        const char *source, *target;
+        const wchar_t* profile;
+        Settings settings;
+    } cases[] = {
+        {"large.mkv", "small.avi", KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+         film(KMTContainer::Avi, KMTVideoEncoding::Mpeg4) + small},
+        {"small.mkv", "large.avi", KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+         film(KMTContainer::Avi, KMTVideoEncoding::Mpeg4) + large},
+        {"large.mkv", "small.mp4", KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+         film(KMTContainer::Mp4, KMTVideoEncoding::Mpeg4) + small},
+        {"large.mkv", "photos.avi", KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+         film(KMTContainer::Avi, KMTVideoEncoding::Mjpg)},
+        {"large.mkv", "photos.mov", KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+         film(KMTContainer::Mov, KMTVideoEncoding::Mjpg)},
+        {"large.mkv", "vcd.mpg", KMT_PROFILETYPE_VIDEO_MPEG, {{Video::Encoding, KMTVideoEncoding::Vcd}}},
+        {"large.mkv", "dvd.mpg", KMT_PROFILETYPE_VIDEO_MPEG, {{Video::Encoding, KMTVideoEncoding::Dvd}}},
+        {"large.mkv", "small.flv", KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+         film(KMTContainer::Flv, KMTVideoEncoding::H263) + small},
+        {"large.mkv", "small.wmv", KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, small},
+    };
+    Conversions conversions;
+    for (const auto& row : cases)
+        ASSERT_EQ(conversions.Add(folder.WidePath(row.source), row.profile, folder.WidePath(row.target), row.settings),
+                  S_OK)
+            << row.target;
+    EXPECT_EQ(conversions.Run(), std::vector<std::string>(std::size(cases), "Finished"));
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(row.target);
+        const std::array<int, 3> color = Film(folder.Path(row.target)).pictures.at(0).At(0.5, 0.5);
+        for (size_t i = 0; i < 3; ++i)
+            EXPECT_NEAR(color[i], Green[i], 5) << "channel " << i;
+    }
+}
+} // namespace
