@@ -6,7 +6,7 @@
 #include <KMTProfiles.h>
 #include <atlcom.h>
 
-// The profile, its containers and its streams share one schema object without a lock: one thread at a time uses them.
+// The profile, its containers and its streams share one schema object, and its lock.
 using ProfileSchemaPtr = std::shared_ptr<KMTProfile::ProfileBase>;
 
 class CKMTranscoderProfileGeneric : public CComObjectRootEx<CComMultiThreadModel>, public IKMTranscoderProfileGeneric
@@ -22,7 +22,7 @@ public:
     HRESULT ReadGenericProfileXml(BSTR xml);
 
     HRESULT GetType(BSTR* pType) override { return m_typeKey.CopyTo(pType); }
-    HRESULT GetDescription(BSTR* pDescription) override { return m_description.CopyTo(pDescription); }
+    HRESULT GetDescription(BSTR* pDescription) override;
     HRESULT SetDescription(BSTR description) override;
 
     HRESULT GetMaxVideoStreamCount(LONG* pCount) override;
