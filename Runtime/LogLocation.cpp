@@ -31,7 +31,9 @@ struct LoggedName
     const wchar_t* file;
     std::wstring_view name = code;
 };
-constexpr wchar_t windowsMedia[] = L"Helper\\KMTWindowsMediaTools", processorBD[] = L"ItemProcessor\\KMItemProcessorBD",
+constexpr wchar_t windowsMedia[] = L"Helper\\KMTWindowsMediaTools",
+                  processor[] = L"ItemProcessor\\KMItemProcessorDirectShow",
+                  processorBD[] = L"ItemProcessor\\KMItemProcessorBD",
                   processorDvd[] = L"ItemProcessor\\KMItemProcessorDvd",
                   dvdAnalysis[] = L"TranscoderManager\\KMTranscoderDvdAnalysis",
                   dvdToDvd[] = L"TranscoderManager\\KMTranscoderDvdToDvd", list[] = L"TranscoderList\\KMTranscoderList";
@@ -39,6 +41,13 @@ constexpr LoggedName loggedNames[] = {
     {L"KMTWindowsMedia", windowsMedia},
     {L"CKMTEncoderGraphFactoryMp3Hd", L"GraphBuilders\\Encode\\KMTEncoderGraphFactoryMp3Hd"},
     {L"CKMTEncoderGraphFactoryMpegRealtime", L"GraphBuilders\\Encode\\KMTEncoderGraphFactoryMpeg"},
+    {L"CGraphRun::RunPass", processor, L"CKMItemProcessorDirectShow::WaitForGraphStop"},
+    {L"CGraphRun::HandleEvent", processor, L"CKMItemProcessorDirectShow::WaitForGraphStop"},
+    {L"CGraphRun::WaitWhilePaused", processor, L"CKMItemProcessorDirectShow::WaitForGraphStop"},
+    {L"CGraphRun", processor, L"CKMItemProcessorDirectShow"},
+    {L"CGraphTarget", processor, L"CKMItemProcessorDirectShow"},
+    {L"CEncodingPasses", processor, L"CKMItemProcessorDirectShow"},
+    {L"ItemGraph", processor, L"CKMItemProcessorDirectShow"},
     {L"CKMItemProcessorBD::CreateSourceFilter", processorBD, L"CKMItemProcessorBD::OnCreateCustomGraph"},
     {L"CKMItemProcessorBD", processorBD},
     {L"CKMItemProcessorDvd::CreateSourceFilter", processorDvd, L"CKMItemProcessorDvd::OnCreateCustomGraph"},

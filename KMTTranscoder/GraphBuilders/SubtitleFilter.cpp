@@ -1,7 +1,7 @@
 #include "KMTTranscoder/GraphBuilders/SubtitleFilter.h"
 
 #include "KMTTranscoder/Helper/SubtitleFiles.h"
-#include "KMTTranscoder/Options/FindOption.h"
+#include "KMTTranscoder/Options/OptionContainer.h"
 
 #include <KavoFilters.h>
 
@@ -22,8 +22,7 @@ HRESULT GraphBuilders::GetEnabledSubtitleOption(IKMTranscoderOptions* pOptions, 
     KM_OUT(ppOption);
     CComPtr<IKMTranscoderOptionSubtitle> pOption;
     VARIANT_BOOL enabled = VARIANT_FALSE;
-    KM_TRY(FindOption(pOptions, KMT_OPTION_SUBTITLE, pOption));
-    if (pOption)
+    if (SUCCEEDED(GetOptionById(pOptions, KMT_OPTION_SUBTITLE, &pOption)))
         KM_TRY(pOption->GetSubtitleEnabled(&enabled));
     return enabled ? pOption.CopyTo(ppOption) : S_OK;
 }

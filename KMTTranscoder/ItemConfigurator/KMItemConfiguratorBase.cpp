@@ -9,9 +9,7 @@
 
 HRESULT CKMItemConfiguratorBase::FinalConstruct()
 {
-    KM_TRY(CComUtils::CreateComObject<COptionContainer>(&m_pOptionContainer));
-    m_pOptionContainer->SetOwner(this);
-    return S_OK;
+    return CComUtils::CreateComObject<COptionContainer>(&m_pOptionContainer);
 }
 
 void CKMItemConfiguratorBase::FinalRelease()

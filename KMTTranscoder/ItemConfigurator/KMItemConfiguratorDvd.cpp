@@ -8,26 +8,58 @@ namespace
 {
 using Reduction = IVideoDvdItemReduction;
 
-class CKMItemConfiguratorDvd : public CKMItemConfiguratorDvdRoot,
-                               public IKMTranscoderOptionDisableStrategy,
-                               public IKMTranscoderOptionVideoAnalysisResult
+// Passes calls on to the disc's item.
+template <class Interface> class COptionOfDisc : public COptionObject<Interface>, public IOwnedOption
 {
 public:
-    BEGIN_COM_MAP(CKMItemConfiguratorDvd)
-    COM_INTERFACE_ENTRY(IKMTranscoderOptionDisableStrategy)
-    COM_INTERFACE_ENTRY(IKMTranscoderOptionVideoAnalysisResult)
-    COM_INTERFACE_ENTRY_CHAIN(CKMItemConfiguratorDvdRoot)
-    END_COM_MAP()
+    void SetDiscItem(IVideoDiscItem* pItem) { m_item.Set(pItem); }
+    void ReleaseOwner() override { m_item.Set(nullptr); }
 
-    HRESULT Initialize(IVideoDiscItem* pItem)
+protected:
+    template <class... Arguments> HRESULT Reduce(HRESULT (Reduction::*method)(Arguments...), Arguments... arguments)
     {
-        KM_TRY(InitializeNode(pItem));
-        if (GetType() == DiscItemType::StreamVideo)
-            KM_TRY(m_pOptionContainer->DeclareOption(KMT_OPTION_VIDEOANALYSISRESULT));
-        KM_TRY(m_pOptionContainer->DeclareOption(KMT_OPTION_REDUCIBILITY));
-        return m_pOptionContainer->DeclareOption(KMT_OPTION_DISABLESTRATEGY);
+        return m_item.Use([&](IVideoDiscItem* pItem) -> HRESULT {
+            CComPtr<Reduction> pReduction;
+            KM_TRY(pItem->QueryInterface(&pReduction));
+            return (pReduction.p->*method)(arguments...);
+        });
     }
 
+private:
+    COwnerLink<IVideoDiscItem*> m_item;
+};
+
+class COptionReducibility : public COptionOfDisc<IKMTranscoderOptionReducibility>
+{
+public:
+    HRESULT GetReductionValues(double* pFirst, double* pSecond, double* pThird) override
+    {
+        for (double* const pValue : {pFirst, pSecond, pThird})
+            if (pValue)
+                *pValue = 0.0;
+        return pFirst && pSecond && pThird ? Reduce(&Reduction::GetReductionValues, pFirst, pSecond, pThird)
+                                           : E_POINTER;
+    }
+    HRESULT GetReductionFlag(VARIANT_BOOL* pFlag) override
+    {
+        KM_OUT(pFlag);
+        *pFlag = VARIANT_FALSE;
+        return Reduce(&Reduction::GetReductionFlag, pFlag);
+    }
+    HRESULT SetReductionValue(double value) override { return Reduce(&Reduction::SetReductionValue, value); }
+    HRESULT GetFirstReductionInt64(LONGLONG* pValue) override
+    {
+        return Reduce(&Reduction::GetFirstReductionInt64, pValue);
+    }
+    HRESULT GetSecondReductionInt64(LONGLONG* pValue) override
+    {
+        return Reduce(&Reduction::GetSecondReductionInt64, pValue);
+    }
+};
+
+class COptionDisableStrategy : public COptionOfDisc<IKMTranscoderOptionDisableStrategy>
+{
+public:
     HRESULT GetStrategy(LONG* pStrategy) override
     {
         KM_OUT(pStrategy);
@@ -46,35 +78,73 @@ public:
         return Reduce(&Reduction::InvokeStrategy5, first, second, third, pData);
     }
     HRESULT InvokeStrategy6() override { return Reduce(&Reduction::InvokeStrategy6); }
+};
+
+// What the disc's analysis has left in the node's metadata.
+class COptionDvdAnalysisResult : public COptionObject<IKMTranscoderOptionVideoAnalysisResult>, public IOwnedOption
+{
+public:
+    void SetMetaData(CMetaDataMap* pMetaData) { m_metaData.Set(pMetaData); }
+    void ReleaseOwner() override { m_metaData.Set(nullptr); }
 
     HRESULT get_AvgTimePerFrame(LONGLONG* pllValue) override
     {
         KM_CHECK_RETVAL(pllValue);
         double dblFramerate = 1.0;
-        const HRESULT hr =
-            KM_CALL(m_MetaData.GetMetaDataValue(CComBSTR(KMT_DVDITEM_METADATA_VIDEO_FRAMERATE), &dblFramerate));
+        const HRESULT hr = Read(KMT_DVDITEM_METADATA_VIDEO_FRAMERATE, &dblFramerate);
         const double time = 10'000'000.0 / (dblFramerate == 0.0 ? 1.0 : dblFramerate);
         *pllValue = std::abs(time) < 9e18 ? static_cast<LONGLONG>(time) : 0;
         return hr;
     }
-// The log names the getter, its output and its key.
-#define KMT_ANALYSIS_VALUE(getter, Type, out, key)                                                                     \
-    HRESULT getter(Type* out) override                                                                                 \
-    {                                                                                                                  \
-        KM_CHECK_RETVAL(out);                                                                                          \
-        *out = 0;                                                                                                      \
-        return KM_CALL(m_MetaData.GetMetaDataValue(key, out));                                                         \
+    HRESULT get_IsTelecined(VARIANT_BOOL* pbValue) override
+    {
+        return Tell(KMT_DVDITEM_METADATA_VIDEO_TELECINE, pbValue);
     }
-    KMT_ANALYSIS_VALUE(get_IsTelecined, VARIANT_BOOL, pbValue, KMT_DVDITEM_METADATA_VIDEO_TELECINE)
-    KMT_ANALYSIS_VALUE(get_IsInterlaced, VARIANT_BOOL, pbValue, KMT_DVDITEM_METADATA_VIDEO_INTERLACED)
-    KMT_ANALYSIS_VALUE(get_IsTopFieldFirst, VARIANT_BOOL, pbValue, KMT_DVDITEM_METADATA_VIDEO_TOPFIELDFIRST)
-    KMT_ANALYSIS_VALUE(get_Width, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_WIDTH)
-    KMT_ANALYSIS_VALUE(get_Height, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_HEIGHT)
-    KMT_ANALYSIS_VALUE(get_CropTop, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_CROPTOP)
-    KMT_ANALYSIS_VALUE(get_CropLeft, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_CROPLEFT)
-    KMT_ANALYSIS_VALUE(get_CropRight, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_CROPRIGHT)
-    KMT_ANALYSIS_VALUE(get_CropBottom, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_CROPBOTTOM)
-#undef KMT_ANALYSIS_VALUE
+    HRESULT get_IsInterlaced(VARIANT_BOOL* pbValue) override
+    {
+        return Tell(KMT_DVDITEM_METADATA_VIDEO_INTERLACED, pbValue);
+    }
+    HRESULT get_IsTopFieldFirst(VARIANT_BOOL* pbValue) override
+    {
+        return Tell(KMT_DVDITEM_METADATA_VIDEO_TOPFIELDFIRST, pbValue);
+    }
+    HRESULT get_Width(LONG* plValue) override { return Tell(KMT_DVDITEM_METADATA_VIDEO_WIDTH, plValue); }
+    HRESULT get_Height(LONG* plValue) override { return Tell(KMT_DVDITEM_METADATA_VIDEO_HEIGHT, plValue); }
+    HRESULT get_CropTop(LONG* plValue) override { return Tell(KMT_DVDITEM_METADATA_VIDEO_CROPTOP, plValue); }
+    HRESULT get_CropLeft(LONG* plValue) override { return Tell(KMT_DVDITEM_METADATA_VIDEO_CROPLEFT, plValue); }
+    HRESULT get_CropRight(LONG* plValue) override { return Tell(KMT_DVDITEM_METADATA_VIDEO_CROPRIGHT, plValue); }
+    HRESULT get_CropBottom(LONG* plValue) override { return Tell(KMT_DVDITEM_METADATA_VIDEO_CROPBOTTOM, plValue); }
+
+private:
+    template <class T> HRESULT Read(const wchar_t* key, T* pValue)
+    {
+        return m_metaData.Use(
+            [&](CMetaDataMap* pMetaData) { return KM_CALL(pMetaData->GetMetaDataValue(key, pValue)); });
+    }
+    template <class T> HRESULT Tell(const wchar_t* key, T* pValue)
+    {
+        KM_CHECK_RETVAL(pValue);
+        *pValue = 0;
+        return Read(key, pValue);
+    }
+
+    COwnerLink<CMetaDataMap*> m_metaData;
+};
+
+class CKMItemConfiguratorDvd : public CKMItemConfiguratorDvdRoot
+{
+public:
+    HRESULT Initialize(IVideoDiscItem* pItem)
+    {
+        KM_TRY(InitializeNode(pItem));
+        if (GetType() == DiscItemType::StreamVideo)
+            KM_TRY(AddOption<COptionDvdAnalysisResult>(KMT_OPTION_VIDEOANALYSISRESULT, [this](auto& option) {
+                option.SetMetaData(&m_MetaData);
+                return S_OK;
+            }));
+        KM_TRY(AddOptionOfDisc<COptionReducibility>(KMT_OPTION_REDUCIBILITY));
+        return AddOptionOfDisc<COptionDisableStrategy>(KMT_OPTION_DISABLESTRATEGY);
+    }
 };
 } // namespace
 
@@ -104,7 +174,7 @@ HRESULT CKMItemConfiguratorDvdRoot::Create(IVideoDisc* pDisc, CKMItemConfigurato
 HRESULT CKMItemConfiguratorDvdRoot::Initialize(IVideoDisc* pDisc)
 {
     KM_TRY(InitializeRoot(pDisc));
-    return m_pOptionContainer->DeclareOption(KMT_OPTION_REDUCIBILITY);
+    return AddOptionOfDisc<COptionReducibility>(KMT_OPTION_REDUCIBILITY);
 }
 
 HRESULT CKMItemConfiguratorDvdRoot::AddDiscChild(LONG index, IVideoDiscItem* pItem)
@@ -114,34 +184,4 @@ HRESULT CKMItemConfiguratorDvdRoot::AddDiscChild(LONG index, IVideoDiscItem* pIt
     KM_TRY(pNode->Initialize(pItem));
     AppendChild(KMRuntimeLogger::FormatString(L"%08X", index), pNode);
     return S_OK;
-}
-
-HRESULT CKMItemConfiguratorDvdRoot::GetReductionValues(double* pFirst, double* pSecond, double* pThird)
-{
-    for (double* const pValue : {pFirst, pSecond, pThird})
-        if (pValue)
-            *pValue = 0.0;
-    return pFirst && pSecond && pThird ? Reduce(&Reduction::GetReductionValues, pFirst, pSecond, pThird) : E_POINTER;
-}
-
-HRESULT CKMItemConfiguratorDvdRoot::GetReductionFlag(VARIANT_BOOL* pFlag)
-{
-    KM_OUT(pFlag);
-    *pFlag = VARIANT_FALSE;
-    return Reduce(&Reduction::GetReductionFlag, pFlag);
-}
-
-HRESULT CKMItemConfiguratorDvdRoot::SetReductionValue(double value)
-{
-    return Reduce(&Reduction::SetReductionValue, value);
-}
-
-HRESULT CKMItemConfiguratorDvdRoot::GetFirstReductionInt64(LONGLONG* pValue)
-{
-    return Reduce(&Reduction::GetFirstReductionInt64, pValue);
-}
-
-HRESULT CKMItemConfiguratorDvdRoot::GetSecondReductionInt64(LONGLONG* pValue)
-{
-    return Reduce(&Reduction::GetSecondReductionInt64, pValue);
 }

@@ -11,11 +11,14 @@ HRESULT CKMItemConfiguratorFileAnalysis::Initialize(BSTR bstrUri)
         return E_FAIL;
 
     KM_TRY(AddOption<COptionUseItem>(KMT_OPTION_USEITEM));
-    KM_TRY(m_pOptionContainer->DeclareOption(KMT_OPTION_VIDEOANALYSISRESULT));
+    KM_TRY(AddOption<COptionVideoAnalysisResult>(KMT_OPTION_VIDEOANALYSISRESULT, [this](auto& option) {
+        m_pResult = &option;
+        return S_OK;
+    }));
     return KM_CALL(AddOption<COptionChapters>(KMT_OPTION_CHAPTERS));
 }
 
-void CKMItemConfiguratorFileAnalysis::SetResults(const VideoAnalysisResults& results)
+void COptionVideoAnalysisResult::SetResults(const VideoAnalysisResults& results)
 {
     const ObjectLock lock(this);
     m_results = results;

@@ -44,7 +44,8 @@ HRESULT CKMItemProcessorAudioCD::DeleteGraph()
 {
     if (const HRESULT hr = CKMItemProcessorDirectShow::DeleteGraph(); FAILED(hr))
         KM_LOG(Error, L"DeleteGraph failed with 0x%08X", hr);
-    if (FAILED(m_hrWriteMetadata))
-        KM_LOG(Error, L"Writing metadata failed with 0x%08X", m_hrWriteMetadata);
-    return m_hrWriteMetadata;
+    const HRESULT hrWriteMetadata = m_run.GetTarget().GetMetadataResult();
+    if (FAILED(hrWriteMetadata))
+        KM_LOG(Error, L"Writing metadata failed with 0x%08X", hrWriteMetadata);
+    return hrWriteMetadata;
 }

@@ -65,12 +65,6 @@ protected:
             pins.audioLanguages.push_back({languages[GetPinPid(pPin)]});
         return S_OK;
     }
-    HRESULT GetDataFlowControl(IDataFlowControl** ppControl, const KMRuntimeLogger::Location& caller) override
-    {
-        return KMRuntimeLogger::CheckCall(DirectShowHelper::QueryGraphInterface(m_pGraphBuilder, ppControl),
-                                          L"DirectShowHelper::QueryGraphInterface(m_pGraphBuilder, &pDataFlowControl)",
-                                          caller);
-    }
 
 private:
     HRESULT ReadAudioLanguages(std::map<LONG, std::wstring>& languages)

@@ -48,6 +48,7 @@ HRESULT CKMItemProcessorDisc::OnCreateCustomGraph()
         KM_TRY(SelectStreamsOnDisc());
         KM_TRY(CreateSourceFilter());
     }
+    m_pSourceControl = CComQIPtr<IDataFlowControl>(m_pSourceFilter);
     Pins pins = GetSourcePins();
     KM_TRY(ArrangePins(pins));
     if (pins.video.empty() && pins.audio.empty())
@@ -172,6 +173,7 @@ HRESULT CKMItemProcessorDisc::DeleteGraph()
 {
     const Location location = Location::current().Of(typeid(*this));
     m_pSourceFilter = nullptr;
+    m_pSourceControl = nullptr;
     const HRESULT hr = CKMItemProcessorDirectShow::DeleteGraph();
     if (FAILED(hr))
         KM_LOG_AT(location, Error, L"DeleteGraph failed with 0x%08X", hr);
@@ -179,20 +181,4 @@ HRESULT CKMItemProcessorDisc::DeleteGraph()
     if (const HRESULT hrDisc = DeleteSourceFilter(); FAILED(hrDisc))
         KM_LOG_AT(location, Error, L"DeleteSourceFilter failed with 0x%08X", hrDisc);
     return hr;
-}
-
-HRESULT CKMItemProcessorDisc::OnPauseProcessing()
-{
-    const Location location = Location::current().Of(typeid(*this));
-    CComPtr<IDataFlowControl> pDataFlowControl;
-    KM_TRY(m_pSourceFilter ? GetDataFlowControl(&pDataFlowControl, location) : E_POINTER);
-    return KM_CALL_AT(location, pDataFlowControl->PauseDataFlow());
-}
-
-HRESULT CKMItemProcessorDisc::OnResumeProcessing()
-{
-    const Location location = Location::current().Of(typeid(*this));
-    CComPtr<IDataFlowControl> pDataFlowControl;
-    KM_TRY(m_pSourceFilter ? GetDataFlowControl(&pDataFlowControl, location) : E_POINTER);
-    return KM_CALL_AT(location, pDataFlowControl->ResumeDataFlow());
 }

@@ -17,8 +17,6 @@ protected:
                          CTranscoderProgress* pProgress, REFIID selectionId, LONG lSourceFlags);
 
     HRESULT OnCreateCustomGraph() override;
-    HRESULT OnPauseProcessing() override;
-    HRESULT OnResumeProcessing() override;
 
     struct Pins
     {
@@ -30,8 +28,6 @@ protected:
     virtual HRESULT DeleteSourceFilter() = 0;
     // Puts the filter's pins into the order that the nodes ask for, and names their languages.
     virtual HRESULT ArrangePins(Pins& pins) = 0;
-    // Logs as the caller.
-    virtual HRESULT GetDataFlowControl(IDataFlowControl** ppControl, const KMRuntimeLogger::Location& caller) = 0;
 
     static HRESULT GetOrder(CKMItemConfiguratorDisc* pItem, LONG* pOrder);
 

@@ -24,7 +24,7 @@ public:
     }
 
 protected:
-    void OnRestrictDurationByRange() override {}
+    HRESULT OnRestrictDurationByRange() override { return S_OK; }
 
     HRESULT CreateSourceFilter() override
     {
@@ -47,11 +47,6 @@ protected:
         KM_TRY(OrderPinsBySetOrder(pins.subpicture, m_subtitleItems));
         KM_TRY(GetPinLanguages(pins.audio, pins.audioLanguages));
         return GetPinLanguages(pins.subpicture, pins.subpictureLanguages);
-    }
-    HRESULT GetDataFlowControl(IDataFlowControl** ppControl, const KMRuntimeLogger::Location& caller) override
-    {
-        return KMRuntimeLogger::CheckCall(m_pSourceFilter.QueryInterface(ppControl),
-                                          L"m_pDvdSourceFilter.QueryInterface(&pDataFlowControl)", caller);
     }
 
 private:

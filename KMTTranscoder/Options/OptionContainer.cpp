@@ -69,47 +69,22 @@ GUID LookupOptionInterfaceId(const wchar_t* key)
 
 void COptionContainer::ReleaseOwner()
 {
-    m_owner.Set(nullptr);
     for (const auto& [key, entry] : m_entries)
         ReleaseOwnerOf(entry.object);
 }
 
-// Between its last release and its call of ReleaseOwner the owner is still there, but no reference can keep it. The one
-// that finds this out isn't given back, for that would be a second last release.
-CComPtr<IUnknown> COptionContainer::HoldOwner()
-{
-    CComPtr<IUnknown> held;
-    m_owner.Use([&](IUnknown* owner) {
-        const ULONG count = owner->AddRef();
-        if (count > 1 && count < static_cast<ULONG>(AtlDyingCount))
-            held.Attach(owner);
-        else
-            m_owner.Set(nullptr);
-        return S_OK;
-    });
-    return held;
-}
-
-HRESULT COptionContainer::AddEntry(const wchar_t* key, IUnknown* object)
-try
-{
-    return m_entries.try_emplace(key, OptionEntry{LookupOptionInterfaceId(key), object}).second ? S_OK : E_FAIL;
-}
-KM_END_METHOD
-
 HRESULT COptionContainer::AddOptionFromObject(const wchar_t* key, IUnknown* object)
+try
 {
     if (!key || !object)
         return E_POINTER;
     CComPtr<IUnknown> unknown;
     const HRESULT hr = object->QueryInterface(&unknown);
-    return FAILED(hr) ? hr : AddEntry(key, unknown);
+    if (FAILED(hr))
+        return hr;
+    return m_entries.try_emplace(key, Entry{LookupOptionInterfaceId(key), unknown}).second ? S_OK : E_FAIL;
 }
-
-HRESULT COptionContainer::DeclareOption(const wchar_t* key)
-{
-    return key ? AddEntry(key, nullptr) : E_POINTER;
-}
+KM_END_METHOD
 
 bool COptionContainer::HasOption(const wchar_t* key) const
 {
@@ -155,12 +130,9 @@ try
     const auto found = m_entries.find(key);
     if (found == m_entries.end())
         return E_FAIL;
-    const OptionEntry& entry = found->second;
-    const CComPtr<IUnknown> object = entry.object ? entry.object : HoldOwner();
-    if (!object)
-        return E_POINTER;
+    const Entry& entry = found->second;
     CComPtr<IUnknown> option;
-    const HRESULT hr = object->QueryInterface(entry.interfaceId, reinterpret_cast<void**>(&option));
+    const HRESULT hr = entry.object->QueryInterface(entry.interfaceId, reinterpret_cast<void**>(&option));
     if (FAILED(hr))
         return hr;
     pValue->vt = VT_UNKNOWN;

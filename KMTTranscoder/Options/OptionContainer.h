@@ -11,27 +11,17 @@
 // The interface that belongs to a key; GUID_NULL for an unknown one.
 GUID LookupOptionInterfaceId(const wchar_t* key);
 
-struct OptionEntry
-{
-    GUID interfaceId{};
-    CComPtr<IUnknown> object; // null: the owner answers
-};
-
-// Owners fill the container before anyone else sees it; only the owner pointer has a lock.
+// Owners fill the container before anyone else sees it, so there is no lock.
 class COptionContainer : public COptionObject<IKMTranscoderOptions>
 {
 public:
     void FinalRelease() { ReleaseOwner(); }
 
-    // The owner holds the container, so the container holds no reference to it. An owner calls ReleaseOwner in its
-    // FinalRelease: clients can keep the container and its options.
-    void SetOwner(IUnknown* owner) { m_owner.Set(owner); }
+    // An owner calls it in its FinalRelease: clients can keep the container and its options.
     void ReleaseOwner();
 
     // E_FAIL for a key that is there already: the first entry stays.
     HRESULT AddOptionFromObject(const wchar_t* key, IUnknown* object);
-    // The owner itself answers for the key.
-    HRESULT DeclareOption(const wchar_t* key);
     bool HasOption(const wchar_t* key) const;
     HRESULT RemoveOption(const wchar_t* key);
 
@@ -40,11 +30,12 @@ public:
     HRESULT GetOption(BSTR key, VARIANT* pValue) override;
 
 private:
-    HRESULT AddEntry(const wchar_t* key, IUnknown* object);
-    CComPtr<IUnknown> HoldOwner(); // null when there is none, or it is dying
-
-    std::map<std::wstring, OptionEntry> m_entries;
-    COwnerLink<IUnknown*> m_owner;
+    struct Entry
+    {
+        GUID interfaceId;
+        CComPtr<IUnknown> object;
+    };
+    std::map<std::wstring, Entry> m_entries;
 };
 
 HRESULT GetOptionObject(IKMTranscoderOptions* options, const wchar_t* key, IUnknown** object);

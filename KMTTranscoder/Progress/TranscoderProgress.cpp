@@ -50,7 +50,6 @@ std::wstring JobStateToString(TranscoderJobState state)
 HRESULT CTranscoderProgress::FinalConstruct()
 {
     KM_TRY(CComUtils::CreateComObject<COptionContainer>(&m_pOptionContainer));
-    m_pOptionContainer->SetOwner(GetUnknown());
     KM_TRY(CComUtils::CreateComObject<CProgressOptionErrorReport>(&m_pErrorReport));
     return m_pOptionContainer->AddOptionFromObject(KMT_OPTION_ERROR_REPORT, m_pErrorReport);
 }

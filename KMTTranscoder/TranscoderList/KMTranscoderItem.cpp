@@ -3,10 +3,10 @@
 #include "KMTTranscoder/GraphBuilders/Source/AudioCdSource.h"
 #include "KMTTranscoder/Helper/Timelines.h"
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorFile.h"
+#include "KMTTranscoder/ItemProcessor/MediaSeekingLookup.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "KMTTranscoder/TranscoderList/KMTranscoderItemConfigurator.h"
-#include "KMTTranscoder/TranscoderList/MediaSeekingLookup.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/Streams.h"
 
@@ -17,7 +17,22 @@
 
 namespace
 {
-constexpr DWORD LongestStandstill = 10000; // ms, of a Windows Media encode
+constexpr StandstillRule Standstill{10'000, true, L"Warning: possible hang detected -> break encoding"};
+
+// A list can be stopped but not paused.
+class CStopController : public IKMTranscoderController
+{
+public:
+    explicit CStopController(HANDLE hStopEvent) : m_hStopEvent(hStopEvent) {}
+    bool IsAbortRequested() override { return WaitForSingleObject(m_hStopEvent, 0) == WAIT_OBJECT_0; }
+    bool IsPauseRequested() override { return false; }
+    LONG PreventPause() override { return 0; }
+    LONG AllowPause() override { return 0; }
+    void WaitForResume() override {}
+
+private:
+    const HANDLE m_hStopEvent;
+};
 
 // The pins beyond the first ones end in null renderers.
 HRESULT KeepFirstPins(IGraphBuilder* pGraph, PinList& pins, LONG count)
@@ -42,16 +57,17 @@ HRESULT CKMTranscoderItemFactory::CreateTranscoderItem(CKMTranscoderItemConfigur
 }
 
 CKMTranscoderItem::CKMTranscoderItem(const TargetFormat& format)
-    : CKMItemProcessorDirectShow(nullptr, nullptr, nullptr), m_format(format), m_lifetime(this, format.listClass)
+    : m_format(format), m_run(*this, Standstill), m_lifetime(this, format.listClass)
 {
     m_bstrProfileType = format.profileType;
+    m_run.m_excuseError = [this] { return ExcusesError(); };
 }
 
 // The graph calls back into this object until it is gone.
 CKMTranscoderItem::~CKMTranscoderItem()
 {
-    StopGraph();
-    DeleteGraph();
+    Stop();
+    m_run.Close(0);
 }
 
 // -------------------------------------------------------------------------------------------------------- building
@@ -187,40 +203,28 @@ HRESULT CKMTranscoderItem::BuildGraph()
 // --------------------------------------------------------------------------------------------------------- running
 HRESULT CKMTranscoderItem::StartTranscode(HANDLE hStopEvent)
 {
-    m_hWakeEvent = hStopEvent;
-    HRESULT hr = RunGraph();
-    StopGraph();
-    if (m_bFinished && m_format.hasVbrHeader)
+    HRESULT hr = RunGraph(hStopEvent);
+    Stop();
+    if (m_run.IsFinished() && m_format.hasVbrHeader)
         hr = Report(KM_CALL(WriteVbrHeader()), KMT_Error_NotValidTarget);
-    m_bFinished = m_bFinished && SUCCEEDED(hr);
-    DeleteGraph();
+    m_run.Close(m_format.tagsLengthOfRange && HasRange() ? m_llDuration : 0);
     KM_TRY(hr);
-    if (m_bTargetSpoiled)
+    if (m_run.GetTarget().IsSpoiled())
         return E_FAIL;
     KM_TRY(m_pProgress->SetProgress(1.0));
-    return m_bFinished ? S_OK : m_pProgress->SetJobState(TranscoderJobState_Aborted);
+    return m_run.IsFinished() ? S_OK : m_pProgress->SetJobState(TranscoderJobState_Aborted);
 }
 
-HRESULT CKMTranscoderItem::RunGraph()
+HRESULT CKMTranscoderItem::RunGraph(HANDLE hStopEvent)
 {
-    KM_TRY(Report(OpenTarget(m_pOptions), KMT_Error_NotValidTarget));
-    KM_TRY(ListenToAsfWriter());
+    KM_TRY(Report(m_run.Open(m_pOptions, m_format.needsStream || m_format.hasVbrHeader), KMT_Error_NotValidTarget));
+    KM_TRY(m_run.ListenToAsfWriter());
     KM_TRY(RestrictDurationByRange());
     if (m_format.needsLengthAtStart)
         SetEncoderDuration();
-    KM_TRY(StartGraph());
-    m_dwGuardTick = GetTickCount();
-    return WaitForGraphStop(this);
-}
-
-bool CKMTranscoderItem::WritesThroughStream() const
-{
-    return m_format.needsStream || m_format.hasVbrHeader;
-}
-
-LONGLONG CKMTranscoderItem::GetDurationForTags() const
-{
-    return m_format.tagsLengthOfRange && HasRange() ? m_llDuration : 0;
+    KM_TRY(m_run.Start());
+    CStopController controller(hStopEvent);
+    return m_run.Wait(controller, hStopEvent);
 }
 
 // A start or a stop that lies outside the source is dropped. A source that tells no length takes both as they are.
@@ -243,48 +247,16 @@ HRESULT CKMTranscoderItem::RestrictDurationByRange()
     return HasRange() ? hr : S_OK;
 }
 
-HRESULT CKMTranscoderItem::PreparePass(ULONG pass)
-{
-    if (pass == 2 && IsWindowsMedia())
-    {
-        KM_TRY(StopGraph());
-        for (const auto& pSeeking : {GetAudioMediaSeeking(m_pGraphBuilder), GetVideoMediaSeeking(m_pGraphBuilder)})
-            if (pSeeking)
-                KM_TRY(pSeeking->SetPositions(&m_nRangeBegin, AM_SEEKING_AbsolutePositioning, nullptr,
-                                              AM_SEEKING_NoPositioning));
-        m_dwGuardTick = GetTickCount();
-    }
-    return CKMItemProcessorDirectShow::PreparePass(pass);
-}
-
-// For the errors that a client may excuse; true when it does.
-bool CKMTranscoderItem::HandleAbortEvent()
+bool CKMTranscoderItem::ExcusesError()
 {
     LONG action = KMT_Action_None;
     if (m_pCallbackRegistry)
         m_pCallbackRegistry->FireSourceFileError(KMT_Error_CannotUseSource, CComBSTR(m_strSourceUri), &action);
-    m_dwGuardTick = GetTickCount(); // a user may have been asked
     if (action == KMT_Action_Skip)
         return true;
-    StopGraph();
+    Stop();
     m_pProgress->SetErrorCode(KMT_Error_CannotUseSource);
     return false;
-}
-
-bool CKMTranscoderItem::OnAsfMuxerDeadlockCheck()
-{
-    const CComQIPtr<IMediaSeeking> pSeeking(m_pGraphBuilder);
-    LONGLONG position = 0;
-    if (!pSeeking || FAILED(pSeeking->GetCurrentPosition(&position)) || m_llDuration <= 0 || position < m_nRangeBegin ||
-        position > m_nRangeBegin + m_llDuration)
-        return false;
-    if (std::exchange(m_llGuardPosition, position) != position)
-        m_dwGuardTick = GetTickCount();
-    if (GetTickCount() - m_dwGuardTick <= LongestStandstill)
-        return false;
-    m_pProgress->SetErrorCode(KMT_Error_CannotUseSource);
-    KM_LOG(Warning, L"Warning: possible hang detected -> break encoding");
-    return true;
 }
 
 void CKMTranscoderItem::SetEncoderDuration()
@@ -310,7 +282,7 @@ HRESULT CKMTranscoderItem::WriteVbrHeader()
     std::vector<BYTE> header(size);
     KM_TRY(pEncoder->GetHeader(header.data(), &size));
     m_pGraphFactoryRegistry->SetOutputStream(m_pFileWriter, nullptr);
-    CStream stream(m_pSinkStream);
+    CStream stream(m_run.GetTarget().GetSinkStream());
     const auto length = static_cast<LONGLONG>(header.size());
     return stream.MoveData(0, length) && stream.Seek(0) && stream.Write(header.data(), length) == length ? S_OK
                                                                                                          : E_FAIL;

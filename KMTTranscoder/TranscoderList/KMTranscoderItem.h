@@ -5,7 +5,7 @@
 #pragma once
 
 #include "Interfaces/KMTTranscoders.h"
-#include "KMTTranscoder/ItemProcessor/KMItemProcessorDirectShow.h"
+#include "KMTTranscoder/ItemProcessor/GraphRun.h"
 #include "KMTTranscoder/Options/OptionCallbackRegistry.h"
 
 #include <KavoDiscs.h>
@@ -15,18 +15,20 @@
 class CKMTranscoderItemConfigurator;
 
 // Belongs to the list's worker thread and has no lock.
-class CKMTranscoderItem final : private CKMItemProcessorDirectShow, private IKMTranscoderController
+class CKMTranscoderItem : private ItemGraph
 {
 public:
     explicit CKMTranscoderItem(const TargetFormat& format);
-    ~CKMTranscoderItem() override;
+    ~CKMTranscoderItem();
+    CKMTranscoderItem(const CKMTranscoderItem&) = delete;
+    CKMTranscoderItem& operator=(const CKMTranscoderItem&) = delete;
 
     HRESULT SetConfigurator(CKMTranscoderItemConfigurator* pItemConfigurator);
     HRESULT SetTranscoderProgress(CTranscoderProgress* pProgress);
     HRESULT SetTranscoderFileSource(const std::wstring& strUri);
     HRESULT SetTranscoderTimelineSource(IKaTimeline* pTimeline, BSTR bstrEffectsBasePath, bool bHasVideo);
     HRESULT SetTranscoderAudioCDSource(IKMCdRipTrackInfo* pTrackInfo, IKMCdRipBlockAccess* pBlockAccess);
-    void SetTargetFilePath(const std::wstring& strPath) { m_strTargetFilePath = strPath; }
+    void SetTargetFilePath(const std::wstring& strPath) { m_run.GetTarget().SetFilePath(strPath); }
     HRESULT BuildGraph();
     IFilterGraph* GetGraph() const { return m_pGraphBuilder; }
     // Runs the graph and tears it down. An item that the event stopped gives S_OK, and its node's delayed state is
@@ -44,37 +46,19 @@ private:
     HRESULT AppendTransformPart();
     HRESULT AppendEncoderPart();
 
-    HRESULT RunGraph();
+    HRESULT RunGraph(HANDLE hStopEvent);
     HRESULT RestrictDurationByRange();
     bool HasRange() const { return m_nRangeBegin != 0 || m_nRangeEnd != -1; }
-    bool HandleAbortEvent();
+    bool ExcusesError();
     void SetEncoderDuration();
     HRESULT WriteVbrHeader();
-
-    // The range is applied before the graph is started.
-    void ReadGraphDuration() override {}
-    void OnRestrictDurationByRange() override {}
-    HRESULT PreparePass(ULONG pass) override;
-    HRESULT OnIgnorableErrorAbort() override { return HandleAbortEvent() ? S_OK : E_FAIL; }
-    void OnWMError(HRESULT hrError) override { PostWMError(hrError); } // the client may excuse it
-    bool OnAsfMuxerDeadlockCheck() override;
-    bool WritesThroughStream() const override;
-    LONGLONG GetDurationForTags() const override;
-
-    // A list can be stopped but not paused.
-    bool IsAbortRequested() override { return WaitForSingleObject(m_hWakeEvent, 0) == WAIT_OBJECT_0; }
-    bool IsPauseRequested() override { return false; }
-    LONG PreventPause() override { return 0; }
-    LONG AllowPause() override { return 0; }
-    void WaitForResume() override {}
 
     const TargetFormat& m_format;
     CComPtr<IKMTranscoderOptions> m_pOptions;
     CComPtr<IKMRTTObjectInfo> m_pObjectInfo;
     PinList m_videoPinList, m_audioPinList;
     std::wstring m_strSourceUri; // empty unless the source is a file
-    LONGLONG m_llGuardPosition = 0;
-    DWORD m_dwGuardTick = 0; // when the graph came to that position
+    CGraphRun m_run;
     KMRuntimeLogger::CObjectLifetime m_lifetime;
 };
 

@@ -58,7 +58,6 @@ HRESULT CKMTranscoderBase::OpenFolderPath(CComBSTR& path, HRESULT (CKMTranscoder
 HRESULT CKMTranscoderBase::FinalConstruct()
 {
     KM_TRY(CComUtils::CreateComObject<COptionContainer>(&m_pOptionContainer));
-    m_pOptionContainer->SetOwner(GetUnknown());
     return CComUtils::CreateComObject<CTranscoderProgress>(&m_pRootProgress);
 }
 

@@ -5,10 +5,34 @@
 using KMRuntimeLogger::CheckCall;
 using KMRuntimeLogger::Location;
 
+namespace
+{
+class COptionSerialization : public COptionObject<IKMTranscoderOptionSerialization>, public IOwnedOption
+{
+public:
+    HRESULT Serialize(IStream* pStream, KMT_SerializationType type) override
+    {
+        return m_transcoder.Use([&](auto* pTranscoder) { return pTranscoder->Serialize(pStream, type); });
+    }
+    HRESULT Deserialize(IStream* pStream, KMT_SerializationType type) override
+    {
+        return m_transcoder.Use([&](auto* pTranscoder) { return pTranscoder->Deserialize(pStream, type); });
+    }
+    void SetTranscoder(CKMTranscoderDiscSource* pTranscoder) { m_transcoder.Set(pTranscoder); }
+    void ReleaseOwner() override { m_transcoder.Set(nullptr); }
+
+private:
+    COwnerLink<CKMTranscoderDiscSource*> m_transcoder;
+};
+} // namespace
+
 HRESULT CKMTranscoderDiscSource::FinalConstruct()
 {
+    CComPtr<COptionSerialization> pOption;
     KM_TRY(CKMTranscoderBase::FinalConstruct());
-    return m_pOptionContainer->DeclareOption(KMT_OPTION_SERIALIZATION);
+    KM_TRY(AddOption(KMT_OPTION_SERIALIZATION, &pOption));
+    pOption->SetTranscoder(this);
+    return S_OK;
 }
 
 HRESULT CKMTranscoderDiscSource::TakeDisc(IUnknown* pWrapper, REFIID privateId, const wchar_t* queryText,

@@ -5,15 +5,14 @@
 #include "KMTTranscoder/TranscoderManager/KMTVideoDisc.h"
 #include "KMTTranscoder/TranscoderManager/KMTranscoderBase.h"
 
-class CKMTranscoderDiscSource : public CKMTranscoderBase, public IKMTranscoderOptionSerialization
+class CKMTranscoderDiscSource : public CKMTranscoderBase
 {
 public:
-    BEGIN_COM_MAP(CKMTranscoderDiscSource)
-    COM_INTERFACE_ENTRY(IKMTranscoderOptionSerialization)
-    COM_INTERFACE_ENTRY_CHAIN(CKMTranscoderBase)
-    END_COM_MAP()
+    HRESULT FinalConstruct();
 
-    HRESULT FinalConstruct(); // declares the serialization option
+    // For the serialization option.
+    virtual HRESULT Serialize(IStream* pStream, KMT_SerializationType type) { return E_FAIL; }
+    virtual HRESULT Deserialize(IStream* pStream, KMT_SerializationType type) { return E_FAIL; }
 
 protected:
     using CKMTranscoderBase::CKMTranscoderBase;
@@ -32,14 +31,12 @@ class CKMTranscoderBDSource : public CKMTranscoderDiscSource, public IKMTranscod
 public:
     BEGIN_COM_MAP(CKMTranscoderBDSource)
     COM_INTERFACE_ENTRY(IKMTranscoderConfiguratorSourceVideoBD)
-    COM_INTERFACE_ENTRY_CHAIN(CKMTranscoderDiscSource)
+    COM_INTERFACE_ENTRY_CHAIN(CKMTranscoderBase)
     END_COM_MAP()
 
     HRESULT get_VideoBD(IKMTVideoBD** ppVideoBD) override;
     HRESULT put_VideoBD(IKMTVideoBD* pVideoBD) override;
     HRESULT GetItemConfigurator(IKMTranscoderItemConfigurator** ppRoot) override;
-    HRESULT Serialize(IStream*, KMT_SerializationType) override { return E_FAIL; }
-    HRESULT Deserialize(IStream*, KMT_SerializationType) override { return E_FAIL; }
 
 protected:
     explicit CKMTranscoderBDSource(std::initializer_list<const wchar_t*> targets)
@@ -58,7 +55,7 @@ class CKMTranscoderDvdSource : public CKMTranscoderDiscSource, public IKMTransco
 public:
     BEGIN_COM_MAP(CKMTranscoderDvdSource)
     COM_INTERFACE_ENTRY(IKMTranscoderConfiguratorSourceVideoDvd)
-    COM_INTERFACE_ENTRY_CHAIN(CKMTranscoderDiscSource)
+    COM_INTERFACE_ENTRY_CHAIN(CKMTranscoderBase)
     END_COM_MAP()
 
     HRESULT get_VideoDvd(IKMTVideoDvd** ppVideoDvd) override;

@@ -3,7 +3,7 @@
 #include "KMTTranscoder/GraphBuilders/Transform/PictureTarget.h"
 #include "KMTTranscoder/GraphBuilders/Transform/PluginDmo.h"
 #include "KMTTranscoder/Helper/PixelAspect.h"
-#include "KMTTranscoder/Options/FindOption.h"
+#include "KMTTranscoder/Options/OptionContainer.h"
 #include "Runtime/Foundation.h"
 
 #include <KavoFilters.h>
@@ -306,8 +306,7 @@ private:
     {
         CComPtr<IKMTranscoderOptionWatermark> pOptionWatermark;
         VARIANT_BOOL enabled = VARIANT_FALSE;
-        KM_TRY(FindOption(pOptions, KMT_OPTION_WATERMARK, pOptionWatermark));
-        if (pOptionWatermark)
+        if (SUCCEEDED(GetOptionById(pOptions, KMT_OPTION_WATERMARK, &pOptionWatermark)))
             KM_TRY(pOptionWatermark->get_Enabled(&enabled));
         if (!enabled)
             return PassOn(pPin, ppOutputPin);

@@ -1,7 +1,7 @@
 #include "KMTTranscoder/GraphBuilders/Transform/PictureTarget.h"
 
 #include "KMTTranscoder/Helper/PixelAspect.h"
-#include "KMTTranscoder/Options/FindOption.h"
+#include "KMTTranscoder/Options/OptionContainer.h"
 #include "KMTTranscoder/ProfileSchema/ProfileValidation.h"
 #include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
@@ -73,8 +73,9 @@ Aspect FindNearest(const std::vector<Aspect>& possible, Aspect wanted)
 HRESULT ReadCropMargins(IKMTranscoderOptions* pOptions, CropMargins& margins)
 {
     CComPtr<IKMTranscoderOptionCrop> pOption;
-    KM_TRY(FindOption(pOptions, KMT_OPTION_CROP, pOption));
-    return pOption ? pOption->GetCropRect(&margins.top, &margins.left, &margins.bottom, &margins.right) : S_OK;
+    return SUCCEEDED(GetOptionById(pOptions, KMT_OPTION_CROP, &pOption))
+               ? pOption->GetCropRect(&margins.top, &margins.left, &margins.bottom, &margins.right)
+               : S_OK;
 }
 
 RECT GetCropRectangle(const CropMargins& margins, LONG width, LONG height, KaFramePlacement placement)

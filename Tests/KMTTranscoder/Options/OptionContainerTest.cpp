@@ -3,8 +3,6 @@
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "Support/FakeItems.h"
 
-#include <functional>
-
 namespace
 {
 const wchar_t UnknownKey[] = L"KMT.Option.Unknown..{00000000-0000-0000-0000-000000000000}";
@@ -19,24 +17,6 @@ std::vector<std::wstring> KeysOf(IKMTranscoderOptions* options)
     return keys;
 }
 
-// An owner that answers one option itself.
-class Owner : public FakeObject<IKMTranscoderOptionSetOrder>
-{
-public:
-    HRESULT GetOrder(LONG* pOrder) override
-    {
-        *pOrder = 7;
-        return S_OK;
-    }
-    HRESULT SetOrder(LONG) override { return S_OK; }
-    void FinalRelease()
-    {
-        if (whileDying)
-            whileDying();
-    }
-
-    std::function<void()> whileDying;
-};
 } // namespace
 
 TEST(OptionContainer, ListsKeysByCharacter)
@@ -44,7 +24,7 @@ TEST(OptionContainer, ListsKeysByCharacter)
     const auto options = Make<COptionContainer>();
     for (const wchar_t* key : {KMT_PROGRESS_OPTION_AUDIOCD_TRACKNUMBER, KMT_OPTION_AUTOROTATION, KMT_OPTION_AUDIOSTREAM,
                                KMT_OPTION_SUBTITLE, KMT_OPTION_AUDIO_ONLY})
-        EXPECT_EQ(options->DeclareOption(key), S_OK);
+        EXPECT_EQ(options->AddOptionFromObject(key, Make<COptionSetOrder>()), S_OK);
     EXPECT_EQ(KeysOf(options),
               (std::vector<std::wstring>{KMT_OPTION_AUDIO_ONLY, KMT_OPTION_AUDIOSTREAM, KMT_OPTION_SUBTITLE,
                                          KMT_OPTION_AUTOROTATION, KMT_PROGRESS_OPTION_AUDIOCD_TRACKNUMBER}));
@@ -59,7 +39,6 @@ TEST(OptionContainer, HandsOutWhatWasAddedFirst)
     first->SetOrder(3);
     EXPECT_EQ(options->AddOptionFromObject(KMT_OPTION_SETORDER, first), S_OK);
     EXPECT_EQ(options->AddOptionFromObject(KMT_OPTION_SETORDER, Make<COptionSetOrder>()), E_FAIL);
-    EXPECT_EQ(options->DeclareOption(KMT_OPTION_SETORDER), E_FAIL);
 
     CComPtr<IKMTranscoderOptionSetOrder> option;
     ASSERT_EQ(GetOptionById(options.p, KMT_OPTION_SETORDER, &option), S_OK);
@@ -93,45 +72,6 @@ TEST(OptionContainer, RefusesUnknownKeys)
         EXPECT_EQ(options->GetOption(CComBSTR(key), &value), result);
         EXPECT_EQ(value.vt, VT_EMPTY);
     }
-}
-
-TEST(OptionContainer, AsksItsOwnerForDeclaredOptions)
-{
-    const auto options = Make<COptionContainer>();
-    options->DeclareOption(KMT_OPTION_SETORDER);
-    options->DeclareOption(KMT_OPTION_RANGE);
-    CComPtr<IKMTranscoderOptionSetOrder> order;
-    CComPtr<IKMTranscoderOptionRange> range;
-    EXPECT_EQ(GetOptionById(options.p, KMT_OPTION_SETORDER, &order), E_POINTER);
-
-    const auto owner = Make<Owner>();
-    options->SetOwner(owner);
-    EXPECT_EQ(GetOptionById(options.p, KMT_OPTION_SETORDER, &order), S_OK);
-    EXPECT_EQ(GetOptionById(options.p, KMT_OPTION_RANGE, &range), E_NOINTERFACE);
-
-    options->ReleaseOwner();
-    EXPECT_EQ(GetOptionById(options.p, KMT_OPTION_SETORDER, &order), E_POINTER);
-}
-
-// What another thread finds while the owner's last release is under way.
-TEST(OptionContainer, NeverHandsOutADyingOwner)
-{
-    const auto options = Make<COptionContainer>();
-    options->DeclareOption(KMT_OPTION_SETORDER);
-    const auto expectNoOwner = [&] {
-        CComPtr<IKMTranscoderOptionSetOrder> order;
-        for (int caller = 0; caller < 2; ++caller)
-            EXPECT_EQ(GetOptionById(options.p, KMT_OPTION_SETORDER, &order), E_POINTER);
-    };
-    auto owner = Make<Owner>();
-    options->SetOwner(owner);
-    owner->InternalRelease(); // the count is 0, and nothing else has happened yet
-    expectNoOwner();
-
-    owner->m_dwRef = 1;
-    options->SetOwner(owner);
-    owner->whileDying = expectNoOwner;
-    owner.Release();
 }
 
 TEST(OptionContainer, FindsTheOutputStreamOfAnItem)

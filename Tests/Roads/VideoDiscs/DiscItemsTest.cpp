@@ -349,6 +349,11 @@ TEST(DvdNodes, PassOptionsOnAndTellRefreshedResults)
     result->get_CropLeft(&number);
     result->get_IsTelecined(&flag);
     EXPECT_EQ(std::tuple(time, number, flag), std::tuple(417083, 16, VARIANT_TRUE));
+
+    root = nullptr; // a client may keep its options
+    EXPECT_EQ(
+        (std::vector{reducibility->SetReductionValue(1), strategy->InvokeStrategy2(), result->get_Width(&number)}),
+        std::vector(3, E_POINTER));
 }
 
 TEST(DvdCallback, TurnsStatusAndErrorIntoTheNodesOwn)

@@ -1,4 +1,4 @@
-#include "KMTTranscoder/TranscoderList/MediaSeekingLookup.h"
+#include "KMTTranscoder/ItemProcessor/MediaSeekingLookup.h"
 
 #include "Helper/DirectShowHelper.h"
 

@@ -1,0 +1,120 @@
+#include "KMTTranscoder/ItemProcessor/EncodingPasses.h"
+
+#include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
+#include "KMTTranscoder/Helper/EncoderCapabilities/KMTWindowsMedia.h"
+#include "KMTTranscoder/ItemProcessor/MediaSeekingLookup.h"
+#include "KMTTranscoder/Progress/TranscoderProgress.h"
+#include "Runtime/Foundation.h"
+
+#include <KavoEncoder.h>
+#include <KavoFilters.h>
+
+bool CEncodingPasses::IsTwoPassAac() const
+{
+    return m_graph.m_nPassCount >= 2 && m_graph.IsProfileType(KMT_PROFILETYPE_AUDIO_AAC);
+}
+
+HRESULT CEncodingPasses::BindTarget(bool throughStream)
+{
+    if (m_graph.m_nPassCount >= 2)
+        KM_CHECK_CALL(CheckTempFolder());
+    return IsTwoPassAac() ? PrepareFirstAacPass() : m_target.Bind(throughStream);
+}
+
+// Encoders don't tell that it is their notes between the passes that they can't write.
+HRESULT CEncodingPasses::CheckTempFolder()
+{
+    const std::wstring path = MakeTempFile(GetTempFolder(), L"KMT");
+    if (!path.empty())
+    {
+        DeleteFileW(path.c_str());
+        return S_OK;
+    }
+    m_graph.m_pProgress->SetErrorCode(GetLastError() == ERROR_DISK_FULL ? KMT_Error_NotEnoughSpace
+                                                                        : KMT_Error_NotValidPath);
+    return E_FAIL;
+}
+
+HRESULT CEncodingPasses::Prepare(ULONG pass)
+{
+    if (pass < 2)
+        return S_OK;
+    if (IsTwoPassAac())
+        return PrepareLastAacPass();
+    if (pass == 2 && m_graph.IsProfileType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC))
+        return PrepareKavoDigitalSecondPass();
+    return pass == 2 && KMTWindowsMedia::IsAsfWriter(m_graph.m_pFileWriter) ? PrepareWindowsMediaSecondPass() : S_OK;
+}
+
+HRESULT CEncodingPasses::PrepareFirstAacPass()
+{
+    m_strPassFilePath = MakeTempFile(GetTempFolder(), L"AAC");
+    m_strStatisticsFilePath = MakeTempFile(GetTempFolder(), L"AAC");
+    KM_CHECK_CALL(SetEncoderPass(1));
+    KM_CHECK_CALL(m_graph.m_pGraphFactoryRegistry->SetOutputUri(m_graph.m_pFileWriter, CComBSTR(m_strPassFilePath)));
+    return S_OK;
+}
+
+HRESULT CEncodingPasses::PrepareLastAacPass()
+{
+    KM_TRY(m_graph.Stop());
+    KM_TRY(m_target.Bind(false));
+    KM_TRY(SetEncoderPass(2));
+    return m_graph.RunFrom(m_graph.m_nRangeBegin);
+}
+
+HRESULT CEncodingPasses::SetEncoderPass(LONG pass)
+{
+    CComPtr<IKaAudioEnc2> encoder;
+    if (FAILED(DirectShowHelper::QueryGraphInterface(m_graph.m_pGraphBuilder, &encoder)))
+        return S_OK; // other encoders have one pass
+    KM_TRY(encoder->SetPass(pass));
+    return encoder->SetPassFile(m_strStatisticsFilePath.c_str());
+}
+
+HRESULT CEncodingPasses::PrepareKavoDigitalSecondPass()
+{
+    CComPtr<IKDProfileExchange> exchange;
+    CComPtr<IKDProfile> profile;
+    if (!m_graph.m_pFileWriter)
+        return E_POINTER;
+    KM_TRY(m_graph.Stop());
+    KM_TRY(m_graph.m_pFileWriter.QueryInterface(&exchange));
+    KM_TRY(exchange->GetProfile(&profile));
+    KM_TRY(profile->SetRateControlMode(KDRateControl_TwoPassSecond));
+    KM_TRY(exchange->SetProfile(profile));
+    return m_graph.RunFrom(m_graph.m_nRangeBegin);
+}
+
+// The writer counts its passes itself.
+HRESULT CEncodingPasses::PrepareWindowsMediaSecondPass()
+{
+    KM_TRY(m_graph.Stop());
+    for (const auto& pSeeking :
+         {GetAudioMediaSeeking(m_graph.m_pGraphBuilder), GetVideoMediaSeeking(m_graph.m_pGraphBuilder)})
+        if (pSeeking)
+            KM_TRY(pSeeking->SetPositions(&m_graph.m_nRangeBegin, AM_SEEKING_AbsolutePositioning, nullptr,
+                                          AM_SEEKING_NoPositioning));
+    return m_graph.RunFrom(m_graph.m_nRangeBegin);
+}
+
+void CEncodingPasses::DeleteEncoderFiles()
+{
+    if (m_graph.m_nPassCount < 2 || !m_graph.m_pFileWriter ||
+        !m_graph.IsProfileType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC))
+        return;
+    CComPtr<IKDProfile> profile;
+    if (const CComQIPtr<IKDProfileExchange> exchange(m_graph.m_pFileWriter); exchange)
+        exchange->GetProfile(&profile);
+    KDHelper::DeleteTwoPassFiles(profile, m_graph.m_nVideoStreamCount, m_graph.m_nAudioStreamCount);
+}
+
+void CEncodingPasses::DeleteFiles()
+{
+    for (std::wstring* const path : {&m_strPassFilePath, &m_strStatisticsFilePath})
+        if (!path->empty())
+        {
+            DeleteFileW(path->c_str());
+            path->clear();
+        }
+}

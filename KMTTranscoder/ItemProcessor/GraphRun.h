@@ -1,0 +1,71 @@
+// Runs the graph that was built for an item, pass by pass, until its target is whole.
+//
+// Call Open, Start and Wait, each after the one before succeeded; then, whatever happened, Close.
+#pragma once
+
+#include "KMTTranscoder/ItemProcessor/EncodingPasses.h"
+
+#include <atomic>
+#include <functional>
+
+struct IKMTranscoderController;
+
+// How long a Windows Media encode may stand still.
+struct StandstillRule
+{
+    DWORD longest; // ms
+    bool onlyInRange;
+    const wchar_t* warning;
+};
+
+class CGraphRun
+{
+public:
+    CGraphRun(ItemGraph& graph, const StandstillRule& standstill, const wchar_t* wszTargetFilePath = nullptr)
+        : m_graph(graph), m_standstill(standstill), m_target(graph, wszTargetFilePath)
+    {
+    }
+
+    // Binds the sink to the item's output stream or the target file.
+    HRESULT Open(IKMTranscoderOptions* pOptions, bool throughStream);
+    HRESULT ListenToAsfWriter(); // nothing for other sinks
+    HRESULT Start();
+    // Also S_OK when the user cancelled. The event, if there is one, has the controller asked at once.
+    HRESULT Wait(IKMTranscoderController& controller, HANDLE hWakeEvent = nullptr);
+    // Takes the graph apart and completes the target of a finished run.
+    void Close(LONGLONG durationForTags);
+
+    bool IsFinished() const { return m_bFinished; } // all passes are done
+    CGraphTarget& GetTarget() { return m_target; }
+    // An error of the Windows Media writer, told on the writer's thread: ends the wait.
+    void OnWMError(HRESULT hrError);
+
+    // Asked about the errors that a client may excuse. Without it they are ignored.
+    std::function<bool()> m_excuseError;
+
+private:
+    HRESULT RunPass(ULONG pass, IKMTranscoderController& controller);
+    HRESULT WaitForEvents();
+    HRESULT HandleEvents();
+    HRESULT HandleEvent(LONG code, LONG_PTR parameter1, LONG_PTR parameter2);
+    HRESULT HandleErrorAbort(HRESULT hrError);
+    HRESULT WaitWhilePaused(IKMTranscoderController& controller);
+    HRESULT OnPauseProcessing();
+    HRESULT OnResumeProcessing();
+    CComPtr<IDataFlowControl> FindDataFlowControl();
+    double GetPassProgress(ULONG pass);
+    bool GetInnerMuxerPosition(LONGLONG* position);
+    bool OnAsfMuxerDeadlockCheck();
+
+    ItemGraph& m_graph;
+    const StandstillRule& m_standstill;
+    CGraphTarget m_target;
+    CEncodingPasses m_passes{m_graph, m_target};
+    CComPtr<IUnknown> m_pStatusCallback; // of the Windows Media writer
+    CComPtr<IMediaEventEx> m_pEvents;
+    HANDLE m_hWakeEvent = nullptr;
+    bool m_bPassIsDone = false, m_bFinished = false;
+    std::atomic<HRESULT> m_hrInternalError{S_OK};
+    LONGLONG m_llLastPosition = 0;
+    DWORD m_dwLastPositionTick = 0; // when the graph came to it
+};

@@ -1,0 +1,39 @@
+// Where the sink of an item's graph writes: the client's stream, or else a file.
+#pragma once
+
+#include "KMTTranscoder/ItemProcessor/ItemGraph.h"
+#include "Runtime/TargetStream.h"
+
+#include <string>
+
+class CGraphTarget
+{
+public:
+    CGraphTarget(ItemGraph& graph, const wchar_t* wszFilePath)
+        : m_graph(graph), m_strFilePath(wszFilePath ? wszFilePath : L"")
+    {
+    }
+
+    void SetFilePath(const std::wstring& strPath) { m_strFilePath = strPath; }
+    void FindOutputStream(IKMTranscoderOptions* pOptions);
+    HRESULT Bind(bool throughStream);                        // a file too; the sink returns to its header at the end
+    IStream* GetSinkStream() const { return m_pSinkStream; } // null when the sink opens the file itself
+    void Close() { m_pSinkStream = nullptr; }
+    // Writes the item's metadata into the whole target, once the sink is gone. A duration of 0 isn't written.
+    void Complete(LONGLONG duration);
+
+    bool HasRefusedBytes() const { return m_pOutputStream && m_pOutputStream->HasRefusedBytes(); }
+    bool IsSpoiled() const { return m_bSpoiled; } // by Complete, and the job is set to Failed
+    HRESULT GetMetadataResult() const { return m_hrWriteMetadata; }
+
+private:
+    HRESULT BindFileAsStream();
+    HRESULT WriteBackMetadata(LONGLONG duration);
+
+    ItemGraph& m_graph;
+    std::wstring m_strFilePath;
+    CComPtr<CTargetStream> m_pOutputStream; // the client's
+    CComPtr<IStream> m_pSinkStream;
+    bool m_bFileOpened = false, m_bSpoiled = false;
+    HRESULT m_hrWriteMetadata = S_OK;
+};

@@ -1,0 +1,32 @@
+// The graph of one item, and what its run must know of it. Whoever builds the graph fills this in.
+#pragma once
+
+#include "KMTTranscoder/GraphBuilders/KMTTranscoderDirectShowGraphFactoryRegistry.h"
+
+#include <source_location>
+
+class CTranscoderProgress;
+struct IDataFlowControl;
+
+struct ItemGraph
+{
+    bool IsProfileType(const wchar_t* wszProfileType) const;
+    bool IsWindowsMedia() const;
+    HRESULT Stop();
+    HRESULT RunFrom(LONGLONG position); // in the stopped graph
+    HRESULT SeekToRange();
+    void LogGraph(const std::source_location& caller = std::source_location::current());
+
+    CGraphFactoryRegistryHolder m_pGraphFactoryRegistry;
+    CComPtr<IGraphBuilder> m_pGraphBuilder;
+    CComPtr<IBaseFilter> m_pFileWriter;         // the sink
+    CComPtr<IDataFlowControl> m_pSourceControl; // of a source that can hold back its data
+    CComPtr<IKMTranscoderItemConfigurator> m_pItemToTranscode;
+    CComPtr<CTranscoderProgress> m_pProgress;
+    CProfileWrapper m_profileWrapper;
+    CComBSTR m_bstrProfileType;
+    ULONG m_nPassCount = 1;
+    ULONG m_nVideoStreamCount = 0, m_nAudioStreamCount = 0; // that go to the encoder
+    LONGLONG m_llDuration = 0;                              // of the range; this and the next two in 100 ns
+    LONGLONG m_nRangeBegin = 0, m_nRangeEnd = 0;            // -1: the end of the source
+};
