@@ -54,6 +54,8 @@ public:
     // Taken by the profile and its containers: clients change settings while jobs read them.
     std::recursive_mutex m_lock;
 
+    std::shared_ptr<ProfileBase> Copy() const;
+
     // Adds a stream with all properties of the kind; nothing when the type has none.
     void CreateStreamProperties(StreamKind kind);
     void CreateDefaultStreams();

@@ -22,6 +22,17 @@ try
 }
 KM_END_METHOD
 
+HRESULT CKMTranscoderProfileGeneric::CopyFrom(const CKMTranscoderProfileGeneric& other)
+try
+{
+    const std::lock_guard lock(other.m_schema->m_lock);
+    m_typeKey = other.m_typeKey;
+    m_description = other.m_description;
+    m_schema = other.m_schema->Copy();
+    return S_OK;
+}
+KM_END_METHOD
+
 HRESULT CKMTranscoderProfileGeneric::GetDescription(BSTR* pDescription)
 {
     const std::lock_guard lock(m_schema->m_lock);

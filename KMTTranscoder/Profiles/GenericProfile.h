@@ -20,6 +20,8 @@ public:
     HRESULT Initialize(BSTR typeKey);
     // Type, streams and values from a text.
     HRESULT ReadGenericProfileXml(BSTR xml);
+    // Those of another one, also values that don't go together.
+    HRESULT CopyFrom(const CKMTranscoderProfileGeneric& other);
 
     HRESULT GetType(BSTR* pType) override { return m_typeKey.CopyTo(pType); }
     HRESULT GetDescription(BSTR* pDescription) override;

@@ -81,6 +81,7 @@ protected:
     // node has the child's name.
     template <class Item, class AddJob> HRESULT ForEachUsedItem(CKMItemConfiguratorBase* pRoot, AddJob&& addJob);
 
+    std::wstring GetTargetFolder() const;
     // GetTargetFilePath with this transcoder's folder and extensions.
     HRESULT GetItemTargetFilePath(IKMTranscoderItemConfigurator* pItem, const std::wstring& strDefaultName,
                                   MediaKind kind, std::wstring& strPath);
@@ -90,7 +91,7 @@ protected:
     CComPtr<COptionContainer> m_pOptionContainer;
     CComPtr<CTranscoderProgress> m_pRootProgress;
     std::vector<std::unique_ptr<CTranscoderJob>> m_jobs; // of the last start
-    CComBSTR m_bstrSourcePath, m_bstrTargetPath;
+    CComBSTR m_bstrSourcePath, m_bstrTargetPath;         // under the object's lock
 
 private:
     enum class Run
