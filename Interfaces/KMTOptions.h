@@ -1,6 +1,11 @@
 // Options of transcoders, items and progress nodes: the container that hands them out, their keys and interfaces, and
 // the callbacks that clients register.
 //
+// Options, profiles and lists of sources can be changed at any time, from any thread. What a running job works with
+// stays: a change counts for items whose turn comes later, and tags count until the end of the item. A run takes its
+// items when it starts, and with them, except in a list, the names and folders of their files; so choose names, the
+// target folder, the type of profile and output streams before the start.
+//
 // Times are in 100-nanosecond units unless a comment says otherwise. Whoever receives a BSTR or an interface pointer
 // frees it.
 #pragma once

@@ -37,12 +37,14 @@ HRESULT CKMItemConfiguratorBase::GetItemOptions(IKMTranscoderOptions** ppOptions
 HRESULT CKMItemConfiguratorBase::GetChildCount(LONG* pCount)
 {
     KM_OUT(pCount);
+    const ObjectLock lock(this);
     *pCount = static_cast<LONG>(m_children.size());
     return S_OK;
 }
 
 HRESULT CKMItemConfiguratorBase::GetChildName(LONG index, BSTR* pName)
 {
+    const ObjectLock lock(this);
     if (!HasChild(index))
         return E_INVALIDARG;
     KM_OUT(pName);
@@ -56,6 +58,7 @@ HRESULT CKMItemConfiguratorBase::GetChild(BSTR name, IKMTranscoderItemConfigurat
     if (!name)
         return E_POINTER;
     const std::wstring_view wanted(name, SysStringLen(name));
+    const ObjectLock lock(this);
     const auto found = std::ranges::find(m_children, wanted, &Child::name);
     return found == m_children.end() ? S_OK : found->item->QueryInterface(ppChild);
 }
@@ -70,19 +73,24 @@ bool CKMItemConfiguratorBase::IsItemUsed()
 
 void CKMItemConfiguratorBase::RemoveChild(LONG index)
 {
-    if (HasChild(index))
-        m_children.erase(m_children.begin() + index);
+    CComPtr<CKMItemConfiguratorBase> removed; // released without the lock
+    const ObjectLock lock(this);
+    if (!HasChild(index))
+        return;
+    removed.Swap(m_children[index].item);
+    m_children.erase(m_children.begin() + index);
 }
 
 HRESULT CKMItemConfiguratorBase::InsertChild(LONG insertBefore, const wchar_t* label, CKMItemConfiguratorBase* item)
 try
 {
-    Child child{{}, item};
+    const ObjectLock lock(this);
+    std::wstring name;
     int number = static_cast<int>(m_children.size());
     do // after a removal the number may be taken
-        child.name = KMRuntimeLogger::FormatString(label, ++number);
-    while (std::ranges::find(m_children, child.name, &Child::name) != m_children.end());
-    m_children.insert(insertBefore < 0 ? m_children.end() : m_children.begin() + insertBefore, std::move(child));
+        name = KMRuntimeLogger::FormatString(label, ++number);
+    while (std::ranges::find(m_children, name, &Child::name) != m_children.end());
+    InsertChildAt(insertBefore, std::move(name), item);
     return S_OK;
 }
 KM_END_METHOD

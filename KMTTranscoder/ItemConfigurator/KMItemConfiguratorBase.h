@@ -9,8 +9,8 @@
 #include <string>
 #include <vector>
 
-// An item is filled before it joins the tree, and only its transcoder adds and removes children, between runs. So the
-// metadata alone has a lock.
+// An item is filled before it joins the tree. Clients add and remove children while a run begins, so the object's lock
+// guards them.
 class CKMItemConfiguratorBase : public CComObjectRootEx<CComMultiThreadModel>, public IKMTranscoderItemConfigurator
 {
 public:
@@ -32,14 +32,31 @@ public:
     // Null for an index that no child has, and for a child of another class.
     template <class Item> CComPtr<Item> GetChildAs(LONG index) const
     {
+        const ObjectLock lock(this);
         return HasChild(index) ? dynamic_cast<Item*>(m_children[index].item.p) : nullptr;
     }
     void RemoveChild(LONG index);
 
+    struct Child
+    {
+        std::wstring name;
+        CComPtr<CKMItemConfiguratorBase> item;
+    };
+    // As they are now.
+    std::vector<Child> GetChildren() const
+    {
+        const ObjectLock lock(this);
+        return m_children;
+    }
+
     CMetaDataMap m_MetaData;
 
 protected:
-    bool HasChild(LONG index) const { return index >= 0 && static_cast<size_t>(index) < m_children.size(); }
+    bool HasChild(LONG index) const
+    {
+        const ObjectLock lock(this);
+        return index >= 0 && static_cast<size_t>(index) < m_children.size();
+    }
 
     // A new root with its metadata and options, made by the root class's Initialize.
     template <class Root, class... Source> static HRESULT CreateRoot(Root** ppRoot, const Source&... source);
@@ -52,11 +69,14 @@ protected:
     HRESULT AddChild(LONG insertBefore, const wchar_t* label, const Source&... source);
     void AppendChild(std::wstring name, CKMItemConfiguratorBase* item)
     {
+        const ObjectLock lock(this);
         m_children.push_back({std::move(name), item});
     }
+    // Before this one; an index that no child has is the end.
     void InsertChildAt(LONG index, std::wstring name, CKMItemConfiguratorBase* item)
     {
-        m_children.insert(m_children.begin() + index, {std::move(name), item});
+        const ObjectLock lock(this);
+        m_children.insert(HasChild(index) ? m_children.begin() + index : m_children.end(), {std::move(name), item});
     }
 
     void SetText(const wchar_t* key, const std::wstring& text)
@@ -73,11 +93,6 @@ protected:
     CComPtr<COptionContainer> m_pOptionContainer;
 
 private:
-    struct Child
-    {
-        std::wstring name;
-        CComPtr<CKMItemConfiguratorBase> item;
-    };
     HRESULT InsertChild(LONG insertBefore, const wchar_t* label, CKMItemConfiguratorBase* item);
 
     std::vector<Child> m_children;

@@ -246,6 +246,8 @@ HRESULT CGraphRun::HandleErrorAbort(HRESULT hrError)
     }
     case 0x800700DF: // the file is too large
         return fail(KMT_Error_Mp3HDFormatLimit);
+    case static_cast<ULONG>(NS_E_INVALID_CODEC_SETTING):
+        return fail(KMT_Error_BuildEncoderGraph);
     case static_cast<ULONG>(VIDEODISC_E_COPY_PROTECTED):
         return fail(KMT_Error_CopyProtected);
     case static_cast<ULONG>(E_OUTOFMEMORY):

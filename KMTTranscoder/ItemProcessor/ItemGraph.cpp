@@ -1,12 +1,32 @@
 #include "KMTTranscoder/ItemProcessor/ItemGraph.h"
 
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
+#include "KMTTranscoder/Profiles/GenericProfile.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
 #include <KavoFilters.h>
+#include <comutils.h>
 #include <wmsdk.h>
+
+HRESULT ItemGraph::SetProfile(const CProfileWrapper& profileWrapper)
+{
+    CComPtr<IKMTranscoderProfileGeneric> pGeneric;
+    KM_TRY(profileWrapper.GetGenericProfile(&pGeneric));
+    CComPtr<IKMTranscoderProfile> pTyped = profileWrapper.GetOldProfile(), pClone;
+    if (const auto* const pOwn = dynamic_cast<CKMTranscoderProfileGeneric*>(pGeneric.p))
+    {
+        CComPtr<CComObject<CKMTranscoderProfileGeneric>> pCopy;
+        KM_TRY(CComUtils::CreateComObject<CKMTranscoderProfileGeneric>(&pCopy));
+        KM_TRY(pCopy->CopyFrom(*pOwn));
+        pGeneric = pCopy.p;
+    }
+    if (pTyped && SUCCEEDED(pTyped->CloneProfile(&pClone)) && pClone)
+        pTyped = pClone;
+    m_profileWrapper = CProfileWrapper(pTyped, pGeneric);
+    return m_profileWrapper.GetProfileType(&m_bstrProfileType);
+}
 
 bool ItemGraph::IsProfileType(const wchar_t* wszProfileType) const
 {

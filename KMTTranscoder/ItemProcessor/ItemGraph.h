@@ -10,6 +10,8 @@ struct IDataFlowControl;
 
 struct ItemGraph
 {
+    // Clients may go on changing the profile, so the graph gets a copy; one of a client's own making stays itself.
+    HRESULT SetProfile(const CProfileWrapper& profileWrapper);
     bool IsProfileType(const wchar_t* wszProfileType) const;
     bool IsWindowsMedia() const;
     HRESULT Stop();

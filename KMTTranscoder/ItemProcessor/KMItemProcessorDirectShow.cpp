@@ -39,8 +39,7 @@ try
     {
         CComPtr<IKMTranscoderProfileGeneric> profile;
         KM_TRY(option->GetProfile(&profile));
-        m_profileWrapper = CProfileWrapper(nullptr, profile);
-        KM_TRY(m_profileWrapper.GetProfileType(&m_bstrProfileType));
+        KM_TRY(SetProfile(CProfileWrapper(nullptr, profile)));
         m_nPassCount = m_profileWrapper.GetEncodingPass();
     }
     KM_TRY(m_pGraphBuilder.CoCreateInstance(CLSID_FilterGraph));

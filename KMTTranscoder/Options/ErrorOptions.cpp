@@ -42,6 +42,7 @@ COptionActionOnError::COptionActionOnError()
 
 LONG COptionActionOnError::GetActionForError(LONG code) const
 {
+    const ObjectLock lock(this);
     const auto found = m_actions.find(code);
     return found == m_actions.end() ? KMT_Action_None : found->second;
 }
@@ -51,6 +52,7 @@ try
 {
     if (action < KMT_Action_None || action > KMT_Action_NewName)
         return E_NOTIMPL;
+    const ObjectLock lock(this);
     m_actions[code] = action;
     return S_OK;
 }

@@ -22,11 +22,13 @@ HRESULT CopyText(const std::wstring& text, BSTR* out)
 
 HRESULT COptionChapters::GetChapterCount(LONG* pCount)
 {
+    const ObjectLock lock(this);
     return Get(static_cast<LONG>(m_chapters.size()), pCount);
 }
 
 HRESULT COptionChapters::GetChapter(LONG index, BSTR* pName, BSTR* pLanguage, LONGLONG* pStart, LONGLONG* pEnd)
 {
+    const ObjectLock lock(this);
     if (index < 0 || index >= static_cast<LONG>(m_chapters.size()))
         return E_INVALIDARG;
     if (!pName || !pLanguage || !pStart || !pEnd)
@@ -55,6 +57,7 @@ try
         hr = SetText(chapter.m_bstrLanguage, language);
     if (FAILED(hr))
         return hr;
+    const ObjectLock lock(this);
     m_chapters.insert(std::ranges::upper_bound(m_chapters, start, {}, &Chapter::m_rtStart), std::move(chapter));
     return S_OK;
 }
@@ -62,6 +65,7 @@ KM_END_METHOD
 
 HRESULT COptionChapters::RemoveChapter(LONG index)
 {
+    const ObjectLock lock(this);
     if (index < 0 || index >= static_cast<LONG>(m_chapters.size()))
         return E_INVALIDARG;
     m_chapters.erase(m_chapters.begin() + index);
@@ -70,6 +74,7 @@ HRESULT COptionChapters::RemoveChapter(LONG index)
 
 HRESULT COptionChapters::RemoveAllChapters()
 {
+    const ObjectLock lock(this);
     m_chapters.clear();
     return S_OK;
 }
@@ -94,6 +99,7 @@ HRESULT COptionSubtitle::AddSubtitleStream(LONG streamNumber, BSTR fileName, BST
                                            LONGLONG timeEnd, LONG timeDelay, double frameRateFrom, double frameRateTo)
 try
 {
+    const ObjectLock lock(this);
     m_streams.push_back({streamNumber,
                          TextOf(language),
                          {TextOf(fileName), timeBegin, timeEnd, timeDelay, frameRateFrom, frameRateTo}});
@@ -103,6 +109,7 @@ KM_END_METHOD
 
 HRESULT COptionSubtitle::GetSubtitleStreamCount(LONG* pCount)
 {
+    const ObjectLock lock(this);
     return Get(static_cast<LONG>(m_streams.size()), pCount);
 }
 
@@ -110,6 +117,7 @@ HRESULT COptionSubtitle::GetSubtitleStream(LONG index, LONG* pStreamNumber, BSTR
                                            LONGLONG* pTimeBegin, LONGLONG* pTimeEnd, LONG* pTimeDelay,
                                            double* pFrameRateFrom, double* pFrameRateTo)
 {
+    const ObjectLock lock(this);
     if (static_cast<ULONG>(index) >= m_streams.size())
         return S_FALSE;
     if (!pStreamNumber || !pLanguage)
@@ -132,6 +140,7 @@ try
 {
     if (!fileName)
         return E_POINTER;
+    const ObjectLock lock(this);
     m_files.push_back({TextOf(fileName), timeBegin, timeEnd, timeDelay, frameRateFrom, frameRateTo});
     return S_OK;
 }
@@ -139,12 +148,14 @@ KM_END_METHOD
 
 HRESULT COptionSubtitle::GetSubtitleFileCount(LONG* pCount)
 {
+    const ObjectLock lock(this);
     return Get(static_cast<LONG>(m_files.size()), pCount);
 }
 
 HRESULT COptionSubtitle::GetSubtitleFile(LONG index, BSTR* pFileName, LONGLONG* pTimeBegin, LONGLONG* pTimeEnd,
                                          LONG* pTimeDelay, double* pFrameRateFrom, double* pFrameRateTo)
 {
+    const ObjectLock lock(this);
     if (static_cast<ULONG>(index) >= m_files.size())
         return S_FALSE;
     return m_files[index].Read(pFileName, pTimeBegin, pTimeEnd, pTimeDelay, pFrameRateFrom, pFrameRateTo);
@@ -157,6 +168,7 @@ HRESULT COptionSubtitle::SetFontName(BSTR name)
 
 HRESULT COptionSubtitle::GetFontName(BSTR* pName)
 {
+    const ObjectLock lock(this);
     return m_fontName ? m_fontName.CopyTo(pName) : E_POINTER;
 }
 
@@ -165,6 +177,7 @@ HRESULT COptionSubtitle::GetSubtitleFilterEntryCount(LONG* pCount)
     if (!pCount)
         return E_POINTER;
     *pCount = 0;
+    const ObjectLock lock(this);
     if (!m_pSubtitleFilter)
     {
         CComPtr<IUnknown> filter;
@@ -193,6 +206,5 @@ HRESULT COptionSubtitle::SetSubtitleInt64(LONGLONG value)
 {
     if (value <= 0)
         return S_FALSE;
-    m_int64 = value;
-    return S_OK;
+    return Set(m_int64, value);
 }

@@ -28,7 +28,7 @@ template <class Body, class... Outputs> HRESULT COptionGetSourceInfo::Read(Body&
     ((outputs ? void(*outputs = 0) : void()), ...);
     if (!(outputs && ...))
         return E_POINTER;
-    std::lock_guard lock(m_lock);
+    const ObjectLock lock(this);
     return body(m_facts);
 }
 
@@ -108,41 +108,34 @@ HRESULT COptionGetSourceInfo::GetAudioStreamFormat(LONG index, LONG* pSamplesPer
         pSamplesPerSecond, pChannels, pBitsPerSample);
 }
 
-template <class T> HRESULT COptionGetSourceInfo::Write(T& target, T value)
-{
-    std::lock_guard lock(m_lock);
-    std::swap(target, value);
-    return S_OK;
-}
-
 HRESULT COptionGetSourceInfo::Reset()
 {
-    return Write(m_facts, {});
+    return Set(m_facts, {});
 }
 
 HRESULT COptionGetSourceInfo::SetHasVideo(bool hasVideo)
 {
-    return Write(m_facts.hasVideo, hasVideo);
+    return Set(m_facts.hasVideo, hasVideo);
 }
 
 HRESULT COptionGetSourceInfo::SetHasAudio(bool hasAudio)
 {
-    return Write(m_facts.hasAudio, hasAudio);
+    return Set(m_facts.hasAudio, hasAudio);
 }
 
 HRESULT COptionGetSourceInfo::SetRemainingDuration(LONG seconds)
 {
-    return Write(m_facts.remainingDuration, seconds);
+    return Set(m_facts.remainingDuration, seconds);
 }
 
 HRESULT COptionGetSourceInfo::SetTotalDuration(LONG seconds)
 {
-    return Write(m_facts.totalDuration, seconds);
+    return Set(m_facts.totalDuration, seconds);
 }
 
 HRESULT COptionGetSourceInfo::SetVideoSize(LONG width, LONG height)
 {
-    std::lock_guard lock(m_lock);
+    const ObjectLock lock(this);
     m_facts.videoWidth = width;
     m_facts.videoHeight = height;
     return S_OK;
@@ -151,7 +144,7 @@ HRESULT COptionGetSourceInfo::SetVideoSize(LONG width, LONG height)
 HRESULT COptionGetSourceInfo::AddStreamInfo(LONG kind, LONG samplesPerSecond, LONG channels, LONG bitsPerSample)
 try
 {
-    std::lock_guard lock(m_lock);
+    const ObjectLock lock(this);
     m_facts.audioStreams.push_back({kind, samplesPerSecond, channels, bitsPerSample});
     return S_OK;
 }
@@ -159,13 +152,13 @@ KM_END_METHOD
 
 COptionGetSourceInfo::Source COptionGetSourceInfo::GetSource()
 {
-    std::lock_guard lock(m_lock);
+    const ObjectLock lock(this);
     return m_source;
 }
 
 void COptionGetSourceInfo::SetSource(Source source)
 {
-    Write(m_source, std::move(source));
+    Set(m_source, std::move(source));
 }
 
 HRESULT COptionEditMetaData::GetMetaData(IKMCFPropertyCollection** ppMetaData)
@@ -214,14 +207,12 @@ HRESULT COptionGracenoteConfig::SetConfiguration(IUnknown* pConfiguration)
 {
     if (!pConfiguration)
         return E_POINTER;
-    m_pConfiguration = pConfiguration;
-    return S_OK;
+    return Set(m_pConfiguration, CComPtr<IUnknown>(pConfiguration));
 }
 
 HRESULT COptionGracenoteConfig::GetConfiguration(IUnknown** ppConfiguration)
 {
-    const HRESULT hr = m_pConfiguration.CopyTo(ppConfiguration);
-    return SUCCEEDED(hr) && !m_pConfiguration ? E_POINTER : hr;
+    return GetObject(m_pConfiguration, ppConfiguration);
 }
 
 HRESULT COptionGracenoteConfig::MergeMetaData(IKMCFPropertyView* pMetaData)

@@ -11,7 +11,7 @@
 
 class CMetaDataMap;
 
-// The realtime session fills it while clients read, so every call takes the lock.
+// The realtime session fills it while clients read.
 class COptionGetSourceInfo : public COptionObject<IKMTranscoderOptionGetSourceInfo>
 {
 public:
@@ -58,9 +58,7 @@ private:
         std::vector<AudioStream> audioStreams;
     };
     template <class Body, class... Outputs> HRESULT Read(Body&& body, Outputs*... outputs);
-    template <class T> HRESULT Write(T& target, T value);
 
-    std::mutex m_lock;
     Facts m_facts;
     Source m_source;
 };

@@ -69,6 +69,7 @@ GUID LookupOptionInterfaceId(const wchar_t* key)
 
 void COptionContainer::ReleaseOwner()
 {
+    const ObjectLock lock(this);
     for (const auto& [key, entry] : m_entries)
         ReleaseOwnerOf(entry.object);
 }
@@ -82,18 +83,21 @@ try
     const HRESULT hr = object->QueryInterface(&unknown);
     if (FAILED(hr))
         return hr;
+    const ObjectLock lock(this);
     return m_entries.try_emplace(key, Entry{LookupOptionInterfaceId(key), unknown}).second ? S_OK : E_FAIL;
 }
 KM_END_METHOD
 
 bool COptionContainer::HasOption(const wchar_t* key) const
 {
+    const ObjectLock lock(this);
     return key && m_entries.contains(key);
 }
 
 HRESULT COptionContainer::RemoveOption(const wchar_t* key)
 try
 {
+    const ObjectLock lock(this);
     const auto found = key ? m_entries.find(key) : m_entries.end();
     if (found != m_entries.end())
     {
@@ -106,11 +110,13 @@ KM_END_METHOD
 
 HRESULT COptionContainer::GetCount(LONG* pCount)
 {
+    const ObjectLock lock(this);
     return Get(static_cast<LONG>(m_entries.size()), pCount);
 }
 
 HRESULT COptionContainer::GetKey(LONG index, BSTR* pKey)
 {
+    const ObjectLock lock(this);
     if (index < 0 || index >= static_cast<LONG>(m_entries.size()))
         return E_INVALIDARG;
     if (!pKey)
@@ -127,10 +133,14 @@ try
     VariantInit(pValue);
     if (!key)
         return E_POINTER;
-    const auto found = m_entries.find(key);
-    if (found == m_entries.end())
-        return E_FAIL;
-    const Entry& entry = found->second;
+    Entry entry;
+    {
+        const ObjectLock lock(this);
+        const auto found = m_entries.find(key);
+        if (found == m_entries.end())
+            return E_FAIL;
+        entry = found->second;
+    }
     CComPtr<IUnknown> option;
     const HRESULT hr = entry.object->QueryInterface(entry.interfaceId, reinterpret_cast<void**>(&option));
     if (FAILED(hr))

@@ -11,7 +11,7 @@
 // The interface that belongs to a key; GUID_NULL for an unknown one.
 GUID LookupOptionInterfaceId(const wchar_t* key);
 
-// Owners fill the container before anyone else sees it, so there is no lock.
+// Some settings add and remove options while a job may look for others.
 class COptionContainer : public COptionObject<IKMTranscoderOptions>
 {
 public:

@@ -5,8 +5,8 @@
 
 #include <mutex>
 
-// A free-threaded object with one interface. Owners fill options, clients change them before the start and jobs read
-// them, so most options take no lock.
+// A free-threaded object with one interface. Clients change options while jobs read them, so the object's own lock
+// guards its values. Nobody else's object is called or released under it.
 template <class Interface> class COptionObject : public CComObjectRootEx<CComMultiThreadModel>, public Interface
 {
     BEGIN_COM_MAP(COptionObject)
@@ -14,38 +14,50 @@ template <class Interface> class COptionObject : public CComObjectRootEx<CComMul
     END_COM_MAP()
 
 protected:
-    template <class T> static HRESULT Get(const T& value, T* out)
+    template <class T> HRESULT Get(const T& value, T* out) const
     {
         if (!out)
             return E_POINTER;
+        const ObjectLock lock(this);
         *out = value;
         return S_OK;
     }
-    template <class T> static HRESULT Set(T& target, const T& value)
+    template <class T> HRESULT Set(T& target, T value)
     {
-        target = value;
+        const ObjectLock lock(this);
+        std::swap(target, value);
         return S_OK;
     }
+    // E_POINTER when there is no object.
+    template <class T> HRESULT GetObject(const CComPtr<T>& object, T** out) const
+    {
+        const ObjectLock lock(this);
+        const HRESULT hr = object.CopyTo(out);
+        return SUCCEEDED(hr) && !object ? E_POINTER : hr;
+    }
+    HRESULT GetText(const CComBSTR& text, BSTR* out) const
+    {
+        const ObjectLock lock(this);
+        return text.CopyTo(out);
+    }
     // Replaces the text by a copy; null stays null.
-    static HRESULT SetText(CComBSTR& target, BSTR text)
+    HRESULT SetText(CComBSTR& target, BSTR text)
     {
         CComBSTR copy;
         if (text)
             copy.Attach(SysAllocStringLen(text, SysStringLen(text)));
         if (text && !copy)
             return E_OUTOFMEMORY;
-        target = std::move(copy);
-        return S_OK;
+        return Set(target, std::move(copy));
     }
     // Null becomes the empty text.
-    static HRESULT SetTextOrEmpty(CComBSTR& target, BSTR text)
+    HRESULT SetTextOrEmpty(CComBSTR& target, BSTR text)
     {
         CComBSTR copy;
         copy.Attach(SysAllocStringLen(text ? text : L"", SysStringLen(text)));
         if (!copy)
             return E_OUTOFMEMORY;
-        target = std::move(copy);
-        return S_OK;
+        return Set(target, std::move(copy));
     }
 };
 

@@ -43,6 +43,7 @@ HRESULT COptionGenericProfile::GetProfile(IKMTranscoderProfileGeneric** ppProfil
     if (!ppProfile)
         return E_POINTER;
     *ppProfile = nullptr;
+    const ObjectLock lock(this);
     if (!m_pProfile)
     {
         CComPtr<IKMProfileFactoryGeneric> factory;
@@ -62,8 +63,7 @@ HRESULT COptionGenericProfile::SetProfile(IKMTranscoderProfileGeneric* pProfile)
     CComBSTR type;
     if (FAILED(pProfile->GetType(&type)) || !m_types.Contains(type))
         return E_INVALIDARG;
-    m_pProfile = pProfile;
-    HRESULT hr = S_OK;
+    HRESULT hr = Set(m_pProfile, CComPtr<IKMTranscoderProfileGeneric>(pProfile));
     m_onChange.Use([&](const ChangeCallback& onChange) { return hr = onChange(pProfile); });
     return hr;
 }
@@ -104,8 +104,7 @@ HRESULT COptionSetEncoderProfile::CreateDefaultProfile(BSTR type, IKMTranscoderP
 
 HRESULT COptionSetEncoderProfile::GetProfile(IKMTranscoderProfile** ppProfile)
 {
-    const HRESULT hr = m_pProfile.CopyTo(ppProfile);
-    return SUCCEEDED(hr) && !m_pProfile ? E_POINTER : hr;
+    return GetObject(m_pProfile, ppProfile);
 }
 
 HRESULT COptionSetEncoderProfile::IsSupportedProfile(IKMTranscoderProfile* pProfile, VARIANT_BOOL* pSupported)
@@ -139,14 +138,14 @@ HRESULT COptionSetEncoderProfile::CreateValidProfileFromProfile(IKMTranscoderPro
 HRESULT COptionSetEncoderProfile::SetProfile(IKMTranscoderProfile* pProfile)
 {
     const HRESULT hr = CheckProfile(pProfile);
-    if (SUCCEEDED(hr))
-        m_pProfile = pProfile;
-    return hr;
+    return FAILED(hr) ? hr : Set(m_pProfile, CComPtr<IKMTranscoderProfile>(pProfile));
 }
 
 HRESULT COptionSetEncoderProfile::SelectDefaultProfile(BSTR type)
 {
-    return CreateDefaultProfile(type, &m_pProfile);
+    CComPtr<IKMTranscoderProfile> profile;
+    const HRESULT hr = CreateDefaultProfile(type, &profile);
+    return FAILED(hr) ? hr : Set(m_pProfile, std::move(profile));
 }
 
 HRESULT COptionGenericProfileEx::GetProfile(IKMTranscoderProfileGeneric** ppProfile)
@@ -154,20 +153,20 @@ HRESULT COptionGenericProfileEx::GetProfile(IKMTranscoderProfileGeneric** ppProf
     if (!ppProfile)
         return E_POINTER;
     *ppProfile = nullptr;
-    return m_pair.Use([&](ProfilePair* pair) {
+    return m_chosen.Use([&](CChosenProfile* chosen) {
         const HRESULT hr = COptionGenericProfile::GetProfile(ppProfile);
         if (SUCCEEDED(hr))
-            *pair = {nullptr, *ppProfile};
+            chosen->Set({nullptr, *ppProfile});
         return hr;
     });
 }
 
 HRESULT COptionGenericProfileEx::SetProfile(IKMTranscoderProfileGeneric* pProfile)
 {
-    return m_pair.Use([&](ProfilePair* pair) {
+    return m_chosen.Use([&](CChosenProfile* chosen) {
         const HRESULT hr = COptionGenericProfile::SetProfile(pProfile);
         if (SUCCEEDED(hr))
-            *pair = {nullptr, pProfile};
+            chosen->Set({nullptr, pProfile});
         return hr;
     });
 }
@@ -175,7 +174,7 @@ HRESULT COptionGenericProfileEx::SetProfile(IKMTranscoderProfileGeneric* pProfil
 void COptionGenericProfileEx::ReleaseOwner()
 {
     COptionGenericProfile::ReleaseOwner();
-    m_pair.Set(nullptr);
+    m_chosen.Set(nullptr);
 }
 
 HRESULT COptionSetEncoderProfileEx::CreateValidProfileFromProfile(IKMTranscoderProfile* pProfile,
@@ -196,7 +195,7 @@ HRESULT COptionSetEncoderProfileEx::SetProfile(IKMTranscoderProfile* pProfile)
     if (FAILED(hr))
         return hr;
     return m_item.Use([&](const Item& item) {
-        *item.pair = {pProfile, nullptr};
+        item.chosen->Set({pProfile, nullptr});
         CComBSTR type;
         hr = pProfile->GetType(&type);
         if (!IsEqualString(type, KMT_PROFILETYPE_KAVODIGITAL_GENERIC))
@@ -208,7 +207,7 @@ HRESULT COptionSetEncoderProfileEx::SetProfile(IKMTranscoderProfile* pProfile)
             if (SUCCEEDED(hr))
                 hr = item.options->AddOptionFromObject(KMT_OPTION_KAVODIGITAL_HWA, acceleration);
         }
-        m_pProfile = pProfile;
+        Set(m_pProfile, CComPtr<IKMTranscoderProfile>(pProfile));
         return hr;
     });
 }

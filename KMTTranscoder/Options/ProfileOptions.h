@@ -80,6 +80,24 @@ struct ProfilePair
     CComPtr<IKMTranscoderProfile> typed;
     CComPtr<IKMTranscoderProfileGeneric> generic;
 };
+class CChosenProfile
+{
+public:
+    ProfilePair Get() const
+    {
+        const std::lock_guard lock(m_lock);
+        return m_pair;
+    }
+    void Set(ProfilePair pair)
+    {
+        const std::lock_guard lock(m_lock);
+        std::swap(m_pair, pair);
+    }
+
+private:
+    mutable std::mutex m_lock;
+    ProfilePair m_pair;
+};
 
 class COptionGenericProfileEx : public COptionGenericProfile
 {
@@ -87,11 +105,11 @@ public:
     HRESULT GetProfile(IKMTranscoderProfileGeneric** ppProfile) override;
     HRESULT SetProfile(IKMTranscoderProfileGeneric* pProfile) override;
 
-    void SetProfilePair(ProfilePair* pair) { m_pair.Set(pair); }
+    void SetChosenProfile(CChosenProfile* chosen) { m_chosen.Set(chosen); }
     void ReleaseOwner() override;
 
 private:
-    COwnerLink<ProfilePair*> m_pair;
+    COwnerLink<CChosenProfile*> m_chosen;
 };
 
 class COptionSetEncoderProfileEx : public COptionSetEncoderProfile, public IOwnedOption
@@ -106,15 +124,15 @@ public:
     using Validation = std::function<HRESULT(IKMTranscoderProfile*, IKMTranscoderProfile**)>;
     void SetValidation(Validation validation) { m_validation.Set(std::move(validation)); }
     // Both belong to the item.
-    void SetItem(COptionContainer* options, ProfilePair* pair) { m_item.Set({options, pair}); }
+    void SetItem(COptionContainer* options, CChosenProfile* chosen) { m_item.Set({options, chosen}); }
     void ReleaseOwner() override;
 
 private:
     struct Item
     {
         COptionContainer* options = nullptr;
-        ProfilePair* pair = nullptr;
-        explicit operator bool() const { return options && pair; }
+        CChosenProfile* chosen = nullptr;
+        explicit operator bool() const { return options && chosen; }
     };
     COwnerLink<Item> m_item;
     COwnerLink<Validation> m_validation;

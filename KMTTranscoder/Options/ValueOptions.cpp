@@ -1,22 +1,11 @@
 #include "KMTTranscoder/Options/ValueOptions.h"
 
-namespace
-{
-// A held stream with a reference; E_POINTER without one.
-HRESULT HandOut(const CComPtr<IStream>& stream, IStream** out)
-{
-    if (!out)
-        return E_POINTER;
-    stream.CopyTo(out);
-    return stream ? S_OK : E_POINTER;
-}
-} // namespace
-
 HRESULT COptionSetOutputFileName::GetOutputFileName(BSTR* pName, VARIANT_BOOL* pAppendExtension)
 {
     if (!pAppendExtension)
         return E_POINTER;
     *pAppendExtension = VARIANT_FALSE;
+    const ObjectLock lock(this);
     if (!pName || !m_name)
         return E_POINTER;
     const HRESULT hr = m_name.CopyTo(pName);
@@ -29,6 +18,7 @@ HRESULT COptionSetOutputFileName::SetOutputFileName(BSTR name, VARIANT_BOOL appe
 {
     if (!name)
         return E_POINTER;
+    const ObjectLock lock(this);
     const HRESULT hr = SetText(m_name, name);
     if (SUCCEEDED(hr))
         m_appendExtension = appendExtension;
@@ -37,19 +27,30 @@ HRESULT COptionSetOutputFileName::SetOutputFileName(BSTR name, VARIANT_BOOL appe
 
 HRESULT COptionSetOutputStream::GetOutputStream(IStream** ppStream)
 {
-    return HandOut(m_pStream, ppStream);
+    return GetObject(m_pStream, ppStream);
 }
 
 HRESULT COptionSetOutputStream::SetOutputStream(IStream* pStream)
 {
-    if (pStream == m_pStream.p)
-        return S_OK;
+    {
+        const ObjectLock lock(this);
+        if (pStream == m_pStream.p)
+            return S_OK;
+    }
+    CComPtr<IStream> pNew(pStream);
     CComPtr<CTargetStream> pTarget;
     if (const HRESULT hr = pStream ? CTargetStream::Create(pStream, &pTarget) : S_OK; FAILED(hr))
         return hr;
-    m_pStream = pStream;
-    m_pTarget = pTarget;
+    const ObjectLock lock(this);
+    m_pStream.Swap(pNew);
+    m_pTarget.Swap(pTarget);
     return S_OK;
+}
+
+CComPtr<CTargetStream> COptionSetOutputStream::GetTarget() const
+{
+    const ObjectLock lock(this);
+    return m_pTarget;
 }
 
 HRESULT COptionAudioStream::SetPassThroughMode(BSTR mode)
@@ -61,17 +62,17 @@ HRESULT COptionWatermark::put_Bitmap(IStream* pBitmap)
 {
     if (!pBitmap)
         return E_POINTER;
-    m_pBitmap = pBitmap;
-    return S_OK;
+    return Set(m_pBitmap, CComPtr<IStream>(pBitmap));
 }
 
 HRESULT COptionWatermark::get_Bitmap(IStream** ppBitmap)
 {
-    return HandOut(m_pBitmap, ppBitmap);
+    return GetObject(m_pBitmap, ppBitmap);
 }
 
 HRESULT COptionWatermark::put_Position(LONG x, LONG y, LONG width, LONG height)
 {
+    const ObjectLock lock(this);
     m_x = x;
     m_y = y;
     m_width = width;
@@ -86,6 +87,7 @@ HRESULT COptionWatermark::get_Position(LONG* pX, LONG* pY, LONG* pWidth, LONG* p
             *out = 0;
     if (!pX || !pY || !pWidth || !pHeight)
         return E_POINTER;
+    const ObjectLock lock(this);
     *pX = m_x;
     *pY = m_y;
     *pWidth = m_width;
@@ -97,12 +99,14 @@ HRESULT COptionKDHWA::GetUsingHWA(BSTR* pKey, BSTR* pValue)
 {
     if (!pKey || !pValue)
         return E_POINTER;
+    const ObjectLock lock(this);
     const HRESULT hr = m_key.CopyTo(pKey);
     return FAILED(hr) ? hr : m_value.CopyTo(pValue);
 }
 
 HRESULT COptionKDHWA::SetUsingHWA(BSTR key, BSTR value)
 {
+    const ObjectLock lock(this);
     const HRESULT hr = SetTextOrEmpty(m_key, key);
     return FAILED(hr) ? hr : SetTextOrEmpty(m_value, value);
 }

@@ -91,6 +91,7 @@ public:
     {
         if (!pTop || !pLeft || !pBottom || !pRight)
             return E_POINTER;
+        const ObjectLock lock(this);
         *pTop = m_top;
         *pLeft = m_left;
         *pBottom = m_bottom;
@@ -99,6 +100,7 @@ public:
     }
     HRESULT SetCropRect(LONG top, LONG left, LONG bottom, LONG right) override
     {
+        const ObjectLock lock(this);
         m_top = top;
         m_left = left;
         m_bottom = bottom;
@@ -117,12 +119,14 @@ public:
     {
         if (!pStart || !pEnd)
             return E_POINTER;
+        const ObjectLock lock(this);
         *pStart = m_start;
         *pEnd = m_end;
         return S_OK;
     }
     HRESULT SetRange(LONGLONG start, LONGLONG end) override
     {
+        const ObjectLock lock(this);
         m_start = std::max<LONGLONG>(start, 0);
         m_end = std::max<LONGLONG>(end, -1);
         return S_OK;
@@ -148,7 +152,7 @@ class COptionSetOutputStream : public COptionObject<IKMTranscoderOptionSetOutput
 public:
     HRESULT GetOutputStream(IStream** ppStream) override;
     HRESULT SetOutputStream(IStream* pStream) override;
-    CTargetStream* GetTarget() const { return m_pTarget; } // what jobs write to; null without a stream
+    CComPtr<CTargetStream> GetTarget() const; // what jobs write to; null without a stream
 
 private:
     CComPtr<IStream> m_pStream;
@@ -161,7 +165,7 @@ public:
     HRESULT SetAudioStreamIndex(LONG index) override { return Set(m_index, index); }
     HRESULT GetAudioStreamIndex(LONG* pIndex) override { return Get(m_index, pIndex); }
     HRESULT SetPassThroughMode(BSTR mode) override;
-    HRESULT GetPassThroughMode(BSTR* pMode) override { return m_mode.CopyTo(pMode); }
+    HRESULT GetPassThroughMode(BSTR* pMode) override { return GetText(m_mode, pMode); }
 
 private:
     LONG m_index = 0;

@@ -24,6 +24,13 @@ bool IsReadOnlyProperty(std::wstring_view name)
     return name == KMTVideoProperty::SquarePixel;
 }
 
+std::shared_ptr<ProfileBase> ProfileBase::Copy() const
+{
+    auto copy = std::make_shared<ProfileBase>(m_definition);
+    copy->m_streams = m_streams;
+    return copy;
+}
+
 // --------------------------------------------------------------------------------------------------------- streams
 void ProfileBase::CreateStreamProperties(StreamKind kind)
 {

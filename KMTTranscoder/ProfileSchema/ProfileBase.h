@@ -1,13 +1,14 @@
 // The property schema of generic profiles.
 //
 // A schema object holds the values of one profile, for its general section and for each of its streams, and keeps them
-// within what the profile type allows. It has no lock: one thread at a time uses a profile.
+// within what the profile type allows.
 #pragma once
 
 #include "KMTTranscoder/ProfileSchema/Rules.h"
 
 #include <compare>
 #include <memory>
+#include <mutex>
 #include <span>
 
 namespace KMTProfile
@@ -49,6 +50,11 @@ class ProfileBase
 {
 public:
     explicit ProfileBase(ProfileDefinitionPtr definition) : m_definition(std::move(definition)) {}
+
+    // Taken by the profile and its containers: clients change settings while jobs read them.
+    std::recursive_mutex m_lock;
+
+    std::shared_ptr<ProfileBase> Copy() const;
 
     // Adds a stream with all properties of the kind; nothing when the type has none.
     void CreateStreamProperties(StreamKind kind);

@@ -22,12 +22,31 @@ try
 }
 KM_END_METHOD
 
+HRESULT CKMTranscoderProfileGeneric::CopyFrom(const CKMTranscoderProfileGeneric& other)
+try
+{
+    const std::lock_guard lock(other.m_schema->m_lock);
+    m_typeKey = other.m_typeKey;
+    m_description = other.m_description;
+    m_schema = other.m_schema->Copy();
+    return S_OK;
+}
+KM_END_METHOD
+
+HRESULT CKMTranscoderProfileGeneric::GetDescription(BSTR* pDescription)
+{
+    const std::lock_guard lock(m_schema->m_lock);
+    return m_description.CopyTo(pDescription);
+}
+
 HRESULT CKMTranscoderProfileGeneric::SetDescription(BSTR description)
 try
 {
     if (!description)
         return E_POINTER;
-    m_description = CComBSTR(static_cast<int>(SysStringLen(description)), description);
+    CComBSTR copy(static_cast<int>(SysStringLen(description)), description);
+    const std::lock_guard lock(m_schema->m_lock);
+    std::swap(m_description, copy);
     return S_OK;
 }
 KM_END_METHOD
@@ -37,6 +56,7 @@ HRESULT CKMTranscoderProfileGeneric::GetMaxStreamCount(StreamKind kind, LONG* pC
 try
 {
     KM_OUT(pCount);
+    const std::lock_guard lock(m_schema->m_lock);
     *pCount = m_schema->GetMaxStreamCount(kind);
     return S_OK;
 }
@@ -45,6 +65,7 @@ KM_END_METHOD
 HRESULT CKMTranscoderProfileGeneric::GetStreamCount(StreamKind kind, LONG* pCount)
 {
     KM_OUT(pCount);
+    const std::lock_guard lock(m_schema->m_lock);
     *pCount = m_schema->GetStreamCount(kind);
     return S_OK;
 }
@@ -52,6 +73,7 @@ HRESULT CKMTranscoderProfileGeneric::GetStreamCount(StreamKind kind, LONG* pCoun
 HRESULT CKMTranscoderProfileGeneric::AddStream(StreamKind kind)
 try
 {
+    const std::lock_guard lock(m_schema->m_lock);
     m_schema->CreateStreamProperties(kind);
     return S_OK;
 }
@@ -59,6 +81,7 @@ KM_END_METHOD
 
 HRESULT CKMTranscoderProfileGeneric::RemoveStream(StreamKind kind, LONG index)
 {
+    const std::lock_guard lock(m_schema->m_lock);
     m_schema->RemoveStream(kind, index);
     return S_OK;
 }
@@ -67,6 +90,7 @@ HRESULT CKMTranscoderProfileGeneric::GetProperties(StreamKind kind, LONG index,
                                                    IKMProfilePropertyContainer** ppContainer)
 {
     KM_OUT(ppContainer);
+    const std::lock_guard lock(m_schema->m_lock);
     if (!m_schema->FindStream(kind, index))
         return E_INVALIDARG;
     return CKMProfilePropertyContainer::Create(m_schema, kind, index, ppContainer);

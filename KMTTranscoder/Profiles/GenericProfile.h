@@ -6,7 +6,7 @@
 #include <KMTProfiles.h>
 #include <atlcom.h>
 
-// The profile, its containers and its streams share one schema object without a lock: one thread at a time uses them.
+// The profile, its containers and its streams share one schema object, and its lock.
 using ProfileSchemaPtr = std::shared_ptr<KMTProfile::ProfileBase>;
 
 class CKMTranscoderProfileGeneric : public CComObjectRootEx<CComMultiThreadModel>, public IKMTranscoderProfileGeneric
@@ -20,9 +20,11 @@ public:
     HRESULT Initialize(BSTR typeKey);
     // Type, streams and values from a text.
     HRESULT ReadGenericProfileXml(BSTR xml);
+    // Those of another one, also values that don't go together.
+    HRESULT CopyFrom(const CKMTranscoderProfileGeneric& other);
 
     HRESULT GetType(BSTR* pType) override { return m_typeKey.CopyTo(pType); }
-    HRESULT GetDescription(BSTR* pDescription) override { return m_description.CopyTo(pDescription); }
+    HRESULT GetDescription(BSTR* pDescription) override;
     HRESULT SetDescription(BSTR description) override;
 
     HRESULT GetMaxVideoStreamCount(LONG* pCount) override;

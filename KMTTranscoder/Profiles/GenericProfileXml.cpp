@@ -141,6 +141,7 @@ try
     CComPtr<IXMLDOMElement> root;
     KM_TRY(CreateXmlDocument(&document));
     KM_TRY(document->createElement(CComBSTR(L"profile"), &root));
+    const std::lock_guard lock(m_schema->m_lock);
     KM_TRY(root->setAttribute(CComBSTR(L"version"), CComVariant(FormatVersion)));
     KM_TRY(root->setAttribute(CComBSTR(L"type"), CComVariant(m_typeKey)));
     KM_TRY(root->setAttribute(CComBSTR(L"description"), CComVariant(m_description)));

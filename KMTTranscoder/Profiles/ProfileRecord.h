@@ -1,7 +1,8 @@
 // The settings of typed profiles and of their extensions.
 //
 // A record lists its fields, one line each: a field's place in the list is its place in the XML text, and its accessors
-// come with it. Nothing is checked: what is set is stored.
+// come with it. Nothing is checked: what is set is stored. Each field has its own lock: clients change settings while
+// jobs read them.
 #pragma once
 
 #include "Runtime/KMRuntimeLogger.h"
@@ -9,6 +10,7 @@
 #include <atlbase.h>
 
 #include <algorithm>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -60,6 +62,7 @@ public:
 protected:
     ~ProfileField() = default;
     const ElementName m_element;
+    mutable std::mutex m_lock;
 };
 
 // How a value is stored, and how the accessors give and take it.
@@ -75,6 +78,7 @@ public:
     HRESULT Get(Value* pValue) const
     {
         KM_OUT(pValue);
+        const std::lock_guard lock(m_lock);
         if constexpr (std::is_same_v<Value, BSTR>)
             return (*pValue = SysAllocString(m_value.c_str())) ? S_OK : E_OUTOFMEMORY;
         else if constexpr (std::is_same_v<Value, VARIANT_BOOL>)
@@ -86,6 +90,7 @@ public:
     HRESULT Set(Value value)
     {
         return Guarded([&] {
+            const std::lock_guard lock(m_lock);
             if constexpr (std::is_same_v<Value, BSTR>)
                 m_value = value ? value : L"";
             else if constexpr (std::is_same_v<Value, VARIANT_BOOL>)
@@ -98,7 +103,9 @@ public:
 
     void CopyFrom(const ProfileField& other) override
     {
-        m_value = static_cast<const TypedProfileField&>(other).m_value;
+        const auto& source = static_cast<const TypedProfileField&>(other);
+        const std::lock_guard lock(source.m_lock);
+        m_value = source.m_value;
     }
     void Save(boost::archive::xml_woarchive& archive) const override;
     void Load(boost::archive::xml_wiarchive& archive) override;

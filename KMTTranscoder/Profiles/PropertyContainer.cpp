@@ -89,6 +89,7 @@ PropertyKey CKMProfilePropertyContainer::MakeKey(BSTR name) const
 HRESULT CKMProfilePropertyContainer::GetCount(LONG* pCount)
 {
     KM_OUT(pCount);
+    const std::lock_guard lock(m_schema->m_lock);
     const ProfileBase::Stream* stream = m_schema->FindStream(m_kind, m_streamIndex);
     *pCount = stream ? static_cast<LONG>(stream->size()) : 0;
     return S_OK;
@@ -97,6 +98,7 @@ HRESULT CKMProfilePropertyContainer::GetCount(LONG* pCount)
 HRESULT CKMProfilePropertyContainer::GetName(LONG index, BSTR* pName)
 {
     KM_OUT(pName);
+    const std::lock_guard lock(m_schema->m_lock);
     const ProfileBase::Stream* stream = m_schema->FindStream(m_kind, m_streamIndex);
     if (!stream || index < 0 || static_cast<size_t>(index) >= stream->size())
         return E_INVALIDARG;
@@ -109,6 +111,7 @@ HRESULT CKMProfilePropertyContainer::HasProperty(BSTR name, VARIANT_BOOL* pHas)
     *pHas = VARIANT_FALSE;
     if (!name)
         return E_POINTER;
+    const std::lock_guard lock(m_schema->m_lock);
     *pHas = m_schema->FindProperty(MakeKey(name)) ? VARIANT_TRUE : VARIANT_FALSE;
     return S_OK;
 }
@@ -130,6 +133,7 @@ try
         return KMT_E_EMPTYKEY;
     KM_OUT(pValue);
     const PropertyKey key = MakeKey(name);
+    const std::lock_guard lock(m_schema->m_lock);
     const PropertyValue* value = m_schema->FindProperty(key);
     if (!value)
         return E_FAIL;
@@ -145,6 +149,7 @@ try
     if (IsEmptyString(name))
         return KMT_E_EMPTYKEY;
     const PropertyKey key = MakeKey(name);
+    const std::lock_guard lock(m_schema->m_lock);
     if (!m_schema->FindProperty(key) || IsReadOnlyProperty(key.name))
         return E_FAIL;
     PropertyValue converted;
@@ -159,6 +164,7 @@ HRESULT CKMProfilePropertyContainer::GetValueType(BSTR name, BSTR* pTypeName)
     if (!name)
         return E_POINTER;
     const PropertyKey key = MakeKey(name);
+    const std::lock_guard lock(m_schema->m_lock);
     if (!m_schema->FindProperty(key))
         return E_FAIL;
     return CopyText(ValueTypeName(m_schema->GetPropertyDescription(key.name)->defaultValue), pTypeName);
@@ -182,6 +188,7 @@ try
     if (!name)
         return E_POINTER;
     const PropertyKey key = MakeKey(name);
+    const std::lock_guard lock(m_schema->m_lock);
     if (!m_schema->FindProperty(key))
         return E_FAIL;
     const auto allowed = m_schema->GetAllowedValues(key);

@@ -60,6 +60,7 @@ bool HasOnlyCharacters(const std::wstring& text)
 template <class Stored, class Access>
 void TypedProfileField<Stored, Access>::Save(boost::archive::xml_woarchive& archive) const
 {
+    const std::lock_guard lock(m_lock);
     if constexpr (std::is_same_v<Stored, GUID>)
     {
         GUID id = m_value;

@@ -51,16 +51,17 @@ HRESULT CKMTranscoderItemFactory::CreateTranscoderItem(CKMTranscoderItemConfigur
     if (!pItemConfigurator)
         return E_POINTER;
     CComBSTR type;
-    KM_TRY(pItemConfigurator->GetProfileWrapper().GetProfileType(&type));
+    const CProfileWrapper profile = pItemConfigurator->GetProfileWrapper();
+    KM_TRY(profile.GetProfileType(&type));
     if (const TargetFormat& format = FindTargetFormat(type.Text()); format.listClass)
-        *ppTranscoderItem = std::make_unique<CKMTranscoderItem>(format);
+        *ppTranscoderItem = std::make_unique<CKMTranscoderItem>(format, profile);
     return S_OK;
 }
 
-CKMTranscoderItem::CKMTranscoderItem(const TargetFormat& format)
+CKMTranscoderItem::CKMTranscoderItem(const TargetFormat& format, const CProfileWrapper& profile)
     : m_format(format), m_run(*this, Standstill), m_lifetime(this, format.listClass)
 {
-    m_bstrProfileType = format.profileType;
+    m_profileWrapper = profile;
     m_run.m_excuseError = [this] { return ExcusesError(); };
 }
 
@@ -77,7 +78,7 @@ HRESULT CKMTranscoderItem::SetConfigurator(CKMTranscoderItemConfigurator* pItemC
     if (!pItemConfigurator)
         return E_POINTER;
     m_pItemToTranscode = pItemConfigurator;
-    m_profileWrapper = pItemConfigurator->GetProfileWrapper();
+    KM_TRY(SetProfile(m_profileWrapper));
     KM_CHECK_CALL(pItemConfigurator->GetItemOptions(&m_pOptions));
     KM_TRY(m_pGraphFactoryRegistry.Result());
     return m_pGraphBuilder.CoCreateInstance(CLSID_FilterGraph);

@@ -18,7 +18,7 @@ class CKMTranscoderItemConfigurator;
 class CKMTranscoderItem : private ItemGraph
 {
 public:
-    explicit CKMTranscoderItem(const TargetFormat& format);
+    CKMTranscoderItem(const TargetFormat& format, const CProfileWrapper& profile);
     ~CKMTranscoderItem();
     CKMTranscoderItem(const CKMTranscoderItem&) = delete;
     CKMTranscoderItem& operator=(const CKMTranscoderItem&) = delete;

@@ -46,7 +46,7 @@ HRESULT CKMTranscoderItemConfigurator::FinalConstruct()
     KM_TRY(CKMItemConfiguratorBase::FinalConstruct());
     KM_TRY(AddOption<COptionSetEncoderProfileEx>(KMT_OPTION_SETENCODERPROFILE, [&](auto& option) {
         m_pEncoderProfile = &option;
-        option.SetItem(m_pOptionContainer, &m_profiles);
+        option.SetItem(m_pOptionContainer, &m_chosenProfile);
         return S_OK;
     }));
     KM_TRY(AddOption<COptionGetSourceInfo>(KMT_OPTION_GETSOURCEINFO, [&](auto& option) {
@@ -58,7 +58,7 @@ HRESULT CKMTranscoderItemConfigurator::FinalConstruct()
     KM_TRY(AddOption<COptionUseItem>(KMT_OPTION_USEITEM));
     KM_TRY(AddOption<COptionGenericProfileEx>(KMT_OPTION_GENERICPROFILE, [&](auto& option) {
         m_pGenericProfile = &option;
-        option.SetProfilePair(&m_profiles);
+        option.SetChosenProfile(&m_chosenProfile);
         return S_OK;
     }));
     KM_TRY(AddOption<COptionEditMetaData>(KMT_OPTION_EDITMETADATA,
@@ -164,7 +164,10 @@ HRESULT CKMTranscoderItemConfigurator::SetSupportedProfileTypes(bool hasVideo, b
     }
     KM_TRY(m_pEncoderProfile->SelectDefaultProfile(CComBSTR(KMT_PROFILETYPE_KAVODIGITAL_GENERIC)));
     KM_TRY(m_pGenericProfile->SetDefaultType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC));
-    return m_pEncoderProfile->GetProfile(&m_profiles.typed);
+    CComPtr<IKMTranscoderProfile> pDefault;
+    KM_TRY(m_pEncoderProfile->GetProfile(&pDefault));
+    m_chosenProfile.Set({pDefault, nullptr});
+    return S_OK;
 }
 
 HRESULT CKMTranscoderItemConfigurator::GetTrackInfo(IKMCdRipTrackInfo** ppTrackInfo) const

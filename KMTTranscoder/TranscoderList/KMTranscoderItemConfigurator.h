@@ -31,7 +31,11 @@ public:
     IKaTimeline* GetTimeline() const { return m_pTimeline; }
     CComBSTR GetKaeEffectsBasePath() const { return m_bstrKaeEffectsBasePath; }
     // The engine reads the profile here: reading the generic profile option drops a typed profile.
-    CProfileWrapper GetProfileWrapper() const { return {m_profiles.typed, m_profiles.generic}; }
+    CProfileWrapper GetProfileWrapper() const
+    {
+        const ProfilePair profile = m_chosenProfile.Get();
+        return {profile.typed, profile.generic};
+    }
 
     // For tracks.
     HRESULT GetTrackInfo(IKMCdRipTrackInfo** ppTrackInfo) const;
@@ -47,7 +51,7 @@ private:
     CComPtr<IKaTimeline> m_pTimeline;
     CComBSTR m_bstrKaeEffectsBasePath;
     CComPtr<IKMCdRipDiscAccess> m_pCdRipDiscAccess;
-    ProfilePair m_profiles;
+    CChosenProfile m_chosenProfile;
     CComPtr<COptionGenericProfileEx> m_pGenericProfile;
     CComPtr<COptionSetEncoderProfileEx> m_pEncoderProfile;
     CComPtr<COptionGetSourceInfo> m_pSourceInfo;

@@ -171,6 +171,7 @@ HRESULT CKMTranscoderList::OpenConfigurator(IKMTranscoderTarget*, const std::wst
 HRESULT CKMTranscoderList::GetTargetFolder(BSTR* pPath) const
 {
     KM_OUT(pPath);
+    const ObjectLock lock(this);
     *pPath = SysAllocString(m_strTargetFolder.c_str());
     return *pPath ? S_OK : E_OUTOFMEMORY;
 }
@@ -182,7 +183,9 @@ try
         return E_POINTER;
     if (!PathIsDirectoryW(path))
         return CO_E_BAD_PATH;
-    m_strTargetFolder = path;
+    std::wstring strFolder(path);
+    const ObjectLock lock(this);
+    m_strTargetFolder.swap(strFolder);
     return S_OK;
 }
 KM_END_METHOD
@@ -261,9 +264,16 @@ LONG CKMTranscoderList::TranscoderWorker()
 HRESULT CKMTranscoderList::RunItems()
 {
     m_pRootProgress->Reset();
+    std::wstring strTargetFolder;
+    CComPtr<IKMCdRipDiscAccess> pDiscAccess;
+    {
+        const ObjectLock lock(this);
+        strTargetFolder = m_strTargetFolder;
+        pDiscAccess = m_pCdRipDiscAccess;
+    }
     CListWorker worker({.items = GetItems(),
-                        .strTargetFolder = m_strTargetFolder,
-                        .pCdRipDiscAccess = m_pCdRipDiscAccess,
+                        .strTargetFolder = strTargetFolder,
+                        .pCdRipDiscAccess = pDiscAccess,
                         .pRootProgress = m_pRootProgress,
                         .pEvents = &m_EventSubscriptionManager,
                         .pCallbackRegistry = m_pOptionCallbackRegistry,

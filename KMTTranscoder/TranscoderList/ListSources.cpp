@@ -30,8 +30,8 @@ HRESULT CListSources::GetChild(BSTR name, IKMTranscoderItemConfigurator** ppChil
 std::vector<ListItem> CListSources::GetItems()
 {
     std::vector<ListItem> items;
-    for (LONG place = 0; const auto pItem = GetItem(place); ++place)
-        GetChildName(place, &items.emplace_back(ListItem{{}, pItem}).name);
+    for (const Child& child : GetChildren())
+        items.push_back({CComBSTR(child.name), static_cast<CKMTranscoderItemConfigurator*>(child.item.p)});
     return items;
 }
 
@@ -49,6 +49,13 @@ LONG CListSources::FindPlace(Kind kind, LONG index) const
         if ((pItem->GetTimeline() ? Kind::Timeline : Kind::File) == kind && seen++ == index)
             return place;
     return -1;
+}
+
+std::wstring CListSources::MakeName(const wchar_t* format)
+{
+    const ObjectLock lock(this);
+    m_llId += 1;
+    return FormatString(format, m_llId.Get());
 }
 
 LONG CListSources::FindInsertPlace(Kind kind, LONG insertBefore)
@@ -82,14 +89,14 @@ HRESULT CListSources::AddFile(LONG lInsertBefore, BSTR bstrUri)
                const LONG place = FindInsertPlace(Kind::File, lInsertBefore);
                if (place < 0)
                    return E_INVALIDARG;
-               m_llId += 1;
+               const std::wstring name = MakeName(L"File %0I64X");
                CComPtr<CKMTranscoderItemConfigurator> pItemConfigurator;
                const HRESULT hrItem = KM_CALL(
                    CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(bstrUri, &pItemConfigurator));
                if (FAILED(hrItem))
                    KM_LOG(Info, L"Not a valid source");
                else
-                   InsertChildAt(place, FormatString(L"File %0I64X", m_llId.Get()), pItemConfigurator);
+                   InsertChildAt(place, name, pItemConfigurator);
                return Report(hrItem, KMT_Error_NotValidSource);
            });
 }
@@ -97,6 +104,7 @@ HRESULT CListSources::AddFile(LONG lInsertBefore, BSTR bstrUri)
 HRESULT CListSources::RemoveFile(LONG index)
 try
 {
+    const ObjectLock lock(this);
     const LONG place = FindPlace(Kind::File, index);
     if (place < 0)
         return E_INVALIDARG;
@@ -119,7 +127,7 @@ try
 {
     if (!pTimelineStream)
         return E_POINTER;
-    m_llId += 1;
+    const std::wstring name = MakeName(L"Timeline %0I64X");
     const LONG place = FindInsertPlace(Kind::Timeline, lInsertBefore);
     LONG number = 0;
     GetTimelinesCount(&number);
@@ -128,13 +136,14 @@ try
                                  : CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(
                                        pTimelineStream, m_bstrKaeEffectsBasePath, number, &pItem);
     if (SUCCEEDED(hr))
-        InsertChildAt(place, FormatString(L"Timeline %0I64X", m_llId.Get()), pItem);
+        InsertChildAt(place, name, pItem);
     return Report(hr, KMT_Error_NotValidSource);
 }
 KM_END_METHOD
 
 HRESULT CListSources::RemoveTimeline(LONG index)
 {
+    const ObjectLock lock(this);
     const LONG place = FindPlace(Kind::Timeline, index);
     RemoveChild(place);
     return place < 0 ? E_INVALIDARG : S_OK;
@@ -165,7 +174,7 @@ void CListSources::RemoveAudioCdItems()
             RemoveChild(place);
         else
             ++place;
-    m_pCdRipDiscAccess = nullptr;
+    SetDiscAccess(nullptr);
     m_pOptionContainer->RemoveOption(KMT_OPTION_GRACENOTEDISCCONFIG);
 }
 
@@ -194,6 +203,13 @@ try
 }
 KM_END_METHOD
 
+void CListSources::SetDiscAccess(IKMCdRipDiscAccess* pDiscAccess)
+{
+    CComPtr<IKMCdRipDiscAccess> pDisc(pDiscAccess);
+    const ObjectLock lock(this);
+    m_pCdRipDiscAccess.Swap(pDisc);
+}
+
 HRESULT CListSources::LoadCdRipDiscAccess(IUnknown* pDiscAccess)
 {
     const CComQIPtr<IKMCdRipDiscAccess> pDisc(pDiscAccess);
@@ -204,7 +220,7 @@ HRESULT CListSources::LoadCdRipDiscAccess(IUnknown* pDiscAccess)
     RemoveAudioCdItems();
     if (!pDisc)
         return S_OK;
-    m_pCdRipDiscAccess = pDisc.p;
+    SetDiscAccess(pDisc);
     m_MetaData.SetMetaData({});
     KM_TRY(Report(ReadDiscMetaData(), KMT_Error_NotValidCD));
     return Report(AddTracks(), KMT_Error_NotValidCD);

@@ -3,7 +3,7 @@
 
 #include "KMTTranscoder/TranscoderList/ListWorker.h"
 
-// Nothing here changes during a run, so there is no lock.
+// A run takes its items when it begins; the object's lock guards what it takes.
 class CListSources : public CKMItemConfiguratorBase,
                      public IKMTranscoderConfiguratorSourceFilesList,
                      public IKMTranscoderConfiguratorSourceAudioCd,
@@ -58,6 +58,9 @@ private:
     LONG FindInsertPlace(Kind kind, LONG insertBefore);
     std::vector<CComPtr<CKMTranscoderItemConfigurator>> GetTracks() const;
 
+    std::wstring MakeName(const wchar_t* format);
+
+    void SetDiscAccess(IKMCdRipDiscAccess* pDiscAccess);
     HRESULT LoadCdRipDiscAccess(IUnknown* pDiscAccess);
     HRESULT ReadDiscMetaData();
     HRESULT AddTracks();

@@ -37,7 +37,10 @@ HRESULT CKMTranscoderBase::OpenConfigurator(IKMTranscoderTarget*, const std::wst
 HRESULT CKMTranscoderBase::OpenFolderPath(CComBSTR& path, HRESULT (CKMTranscoderBase::*onSet)(BSTR),
                                           IUnknown** ppConfigurator)
 {
-    const auto get = [&path](BSTR* pPath) { return path.CopyTo(pPath); };
+    const auto get = [this, &path](BSTR* pPath) {
+        const ObjectLock lock(this);
+        return path.CopyTo(pPath);
+    };
     const auto set = [this, &path, onSet](BSTR newPath) {
         return Guarded([&] {
             if (IsEqualString(newPath, path))
@@ -46,8 +49,9 @@ HRESULT CKMTranscoderBase::OpenFolderPath(CComBSTR& path, HRESULT (CKMTranscoder
             if (newPath)
                 copy = CComBSTR(static_cast<int>(SysStringLen(newPath)), newPath);
             const HRESULT hr = (this->*onSet)(newPath);
+            const ObjectLock lock(this);
             if (SUCCEEDED(hr))
-                path = std::move(copy);
+                std::swap(path, copy);
             return hr;
         });
     };
@@ -292,12 +296,18 @@ void CKMTranscoderBase::JobThread(CTranscoderJob* job)
 }
 
 // ----------------------------------------------------------------------------------------------------- target names
+std::wstring CKMTranscoderBase::GetTargetFolder() const
+{
+    const ObjectLock lock(this);
+    return m_bstrTargetPath.Text();
+}
+
 HRESULT CKMTranscoderBase::GetItemTargetFilePath(IKMTranscoderItemConfigurator* pItem,
                                                  const std::wstring& strDefaultName, MediaKind kind,
                                                  std::wstring& strPath)
 {
     return GetTargetFilePath(
-        pItem, m_bstrTargetPath.Text(), strDefaultName,
+        pItem, GetTargetFolder(), strDefaultName,
         [&](std::wstring& strName) { return AppendExtension(pItem, kind, strName); }, strPath);
 }
 

@@ -81,6 +81,7 @@ protected:
     // node has the child's name.
     template <class Item, class AddJob> HRESULT ForEachUsedItem(CKMItemConfiguratorBase* pRoot, AddJob&& addJob);
 
+    std::wstring GetTargetFolder() const;
     // GetTargetFilePath with this transcoder's folder and extensions.
     HRESULT GetItemTargetFilePath(IKMTranscoderItemConfigurator* pItem, const std::wstring& strDefaultName,
                                   MediaKind kind, std::wstring& strPath);
@@ -90,7 +91,7 @@ protected:
     CComPtr<COptionContainer> m_pOptionContainer;
     CComPtr<CTranscoderProgress> m_pRootProgress;
     std::vector<std::unique_ptr<CTranscoderJob>> m_jobs; // of the last start
-    CComBSTR m_bstrSourcePath, m_bstrTargetPath;
+    CComBSTR m_bstrSourcePath, m_bstrTargetPath;         // under the object's lock
 
 private:
     enum class Run
@@ -134,23 +135,21 @@ template <class Option> HRESULT CKMTranscoderBase::AddOption(const wchar_t* key,
 template <class Item, class AddJob>
 HRESULT CKMTranscoderBase::ForEachUsedItem(CKMItemConfiguratorBase* pRoot, AddJob&& addJob)
 {
-    LONG count = 0;
     if (!pRoot)
         return E_POINTER;
-    KM_TRY(pRoot->GetChildCount(&count));
-    for (LONG i = 0; i < count; ++i)
+    const auto children = pRoot->GetChildren();
+    for (size_t i = 0; i < children.size(); ++i)
     {
-        const CComPtr<Item> pItem = pRoot->GetChildAs<Item>(i);
+        Item* const pItem = dynamic_cast<Item*>(children[i].item.p);
         if (!pItem)
             return E_POINTER;
         if (!pItem->IsItemUsed())
             continue;
-        CComBSTR name;
+        const CComBSTR name(children[i].name);
         CComPtr<CTranscoderProgress> pProgress;
-        KM_TRY(pRoot->GetChildName(i, &name));
         KM_TRY(m_pRootProgress->AddChild(name, &pProgress));
         KM_TRY(pProgress->SetName(name));
-        KM_TRY(addJob(*pItem, i, pProgress.p));
+        KM_TRY(addJob(*pItem, static_cast<LONG>(i), pProgress.p));
     }
     return S_OK;
 }

@@ -123,7 +123,8 @@ protected:
         CComPtr<CTranscoderProgress> pProgress;
         KM_TRY(m_pRootProgress->AddChild(name, &pProgress));
         KM_TRY(pProgress->SetName(name));
-        m_jobs.push_back(std::make_unique<CTranscoderJobDvdToDvd>(GetVideoDvd(), m_bstrTargetPath, pProgress));
+        m_jobs.push_back(
+            std::make_unique<CTranscoderJobDvdToDvd>(GetVideoDvd(), CComBSTR(GetTargetFolder()), pProgress));
         return S_OK;
     }
 

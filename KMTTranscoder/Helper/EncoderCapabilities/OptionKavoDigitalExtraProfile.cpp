@@ -15,6 +15,7 @@ HRESULT COptionKavoDigitalExtraProfile::LoadProfiles(const std::source_location&
 
 HRESULT COptionKavoDigitalExtraProfile::GetExtraProfilePath(BSTR* pPath)
 {
+    const ObjectLock lock(this);
     return m_bstrExtraProfilePath ? m_bstrExtraProfilePath.CopyTo(pPath) : E_POINTER;
 }
 

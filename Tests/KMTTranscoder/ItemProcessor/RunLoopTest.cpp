@@ -1,6 +1,8 @@
 // What happens while a graph runs: its events, pauses and the end.
 #include "Support/ItemFixture.h"
 
+#include <wmsdk.h>
+
 namespace
 {
 // Sends events to the graph before the job waits for them.
@@ -40,6 +42,7 @@ TEST_F(RunLoop, EndsWithTheFirstFatalEvent)
         {{{EC_ERRORABORT, ignorable}}, S_OK, 0},
         {{{EC_ERRORABORT, tooLarge}}, E_FAIL, KMT_Error_Mp3HDFormatLimit},
         {{{EC_ERRORABORT, E_OUTOFMEMORY}}, E_FAIL, 19},
+        {{{EC_ERRORABORT, NS_E_INVALID_CODEC_SETTING}}, E_FAIL, KMT_Error_BuildEncoderGraph},
         {{{EC_ERRORABORT, E_ACCESSDENIED}}, E_FAIL, 0},
         {{{EC_USERABORT, 0}}, E_FAIL, 0},
         {{{EC_ERRORABORT, E_ACCESSDENIED}, {EC_ERRORABORT, ignorable}, {EC_COMPLETE, 0}}, E_FAIL, 0},

@@ -66,7 +66,7 @@ TEST(GenericProfileOption, TakesAcceptedTypesAndTellsItsOwner)
 
 TEST(ListItemProfile, IsOneOfBothKinds)
 {
-    ProfilePair pair;
+    CChosenProfile chosen;
     const auto options = Make<COptionContainer>();
     const auto typed = Make<COptionSetEncoderProfileEx>();
     const auto generic = Make<COptionGenericProfileEx>();
@@ -76,12 +76,12 @@ TEST(ListItemProfile, IsOneOfBothKinds)
     EXPECT_EQ(typed->SetProfile(kavoDigital), E_POINTER);
     options->AddOptionFromObject(KMT_OPTION_SETENCODERPROFILE, typed);
     options->AddOptionFromObject(KMT_OPTION_GENERICPROFILE, generic);
-    typed->SetItem(options, &pair);
-    generic->SetProfilePair(&pair);
+    typed->SetItem(options, &chosen);
+    generic->SetChosenProfile(&chosen);
 
     EXPECT_EQ(typed->SetProfile(kavoDigital), S_OK);
     EXPECT_EQ(typed->SetProfile(kavoDigital), S_OK);
-    EXPECT_EQ(pair.typed.p, kavoDigital.p);
+    EXPECT_EQ(chosen.Get().typed.p, kavoDigital.p);
     EXPECT_TRUE(options->HasOption(KMT_OPTION_KAVODIGITAL_HWA));
     EXPECT_EQ(typed->SetProfile(MakeProfile(KMT_PROFILETYPE_AUDIO_AAC)), E_INVALIDARG);
     EXPECT_EQ(typed->SetProfile(MakeProfile(KMT_PROFILETYPE_AUDIO_MP3)), S_OK);
@@ -90,8 +90,8 @@ TEST(ListItemProfile, IsOneOfBothKinds)
     CComPtr<IKMTranscoderProfileGeneric> profile;
     generic->SetDefaultType(KMT_PROFILETYPE_AUDIO_WAVE);
     EXPECT_EQ(generic->GetProfile(&profile), S_OK);
-    EXPECT_EQ(pair.typed.p, nullptr);
-    EXPECT_EQ(pair.generic.p, profile.p);
+    EXPECT_EQ(chosen.Get().typed.p, nullptr);
+    EXPECT_EQ(chosen.Get().generic.p, profile.p);
 
     options->ReleaseOwner();
     EXPECT_EQ(generic->GetProfile(&profile), E_POINTER);

@@ -670,6 +670,32 @@ TEST(VideoTargets, TellThatTemporaryFilesHaveNoRoom)
     EXPECT_EQ(conversions.Run(), std::vector<std::string>(3, "Failed " + std::to_string(KMT_Error_NotEnoughSpace)));
 }
 
+// As a settings dialog over a running list has it.
+TEST(VideoTargets, FollowChangesUntilTheirTurnComes)
+{
+    const MediaFolder folder;
+    folder.Make("film.mkv", "-f lavfi -i testsrc2=s=320x240:r=25:d=8 -c:v libx264 -preset ultrafast");
+    Conversions conversions;
+    for (const char* const name : {"first.mkv", "second.mkv"})
+        ASSERT_EQ(conversions.Add(folder.WidePath("film.mkv"), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                                  folder.WidePath(name), AsSource + Settings{{General::KDProfileType, Mkv}}),
+                  S_OK);
+    conversions.Start();
+    conversions.PauseOnceBegun();
+    for (const LONG file : {0, 1})
+    {
+        CComPtr<IKMTranscoderProfileGeneric> profile;
+        conversions.Option<IKMTranscoderOptionGenericProfile>(KMT_OPTION_GENERICPROFILE, {file})->GetProfile(&profile);
+        EXPECT_EQ(SetProperty(profile, Video::Encoding, L"Encoding.Video.Mpeg4"), S_OK);
+        conversions.Option<IKMTranscoderOptionRange>(KMT_OPTION_RANGE, {file})->SetRange(0, 10'000'000);
+    }
+    EXPECT_EQ(conversions->Resume(), S_OK);
+    EXPECT_EQ(conversions.Wait(), std::vector<std::string>(2, "Finished"));
+    const Film first(folder.Path("first.mkv")), second(folder.Path("second.mkv"));
+    EXPECT_EQ(std::pair(first.codecs, first.pictures.size()), std::pair(std::string("h264"), size_t{200}));
+    EXPECT_EQ(std::pair(second.codecs, second.pictures.size()), std::pair(std::string("mpeg4"), size_t{25}));
+}
+
 // What was there before is there again, and nothing else.
 TEST(VideoTargets, LeaveNothingWhenCancelled)
 {

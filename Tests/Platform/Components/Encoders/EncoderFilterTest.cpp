@@ -1,9 +1,10 @@
 // The picture encoders that stand in front of other muxers.
 #include "Components/KavoDigital/Profile.h"
-#include "Media/Library.h"
+#include "Media/PictureEncoder.h"
 #include "Support/MediaGraph.h"
 
 #include <KavoEncoder.h>
+#include <wmsdk.h>
 
 using namespace Encoder;
 
@@ -41,6 +42,13 @@ TEST(AvcEncoderFilter, RepeatsItsHeadersForStreams)
                                       "' -c copy -bsf:v trace_headers -f null - 2>&1 | "
                                       "grep -c 'Sequence Parameter Set$'");
     EXPECT_GE(std::stoi(units), 8);
+}
+
+// A job tells its client that it was the encoder.
+TEST(PictureEncoder, TellsThatItRefuses)
+{
+    Media::PictureEncoder encoder;
+    EXPECT_EQ(encoder.Open({.codec = AV_CODEC_ID_MPEG4}, {.width = 9000, .height = 64}), NS_E_INVALID_CODEC_SETTING);
 }
 
 class PacketKeeper : public CMediaSink
