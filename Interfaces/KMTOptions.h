@@ -82,7 +82,7 @@ enum KMT_Error : LONG
     KMT_Error_CannotRestart = 3,
     KMT_Error_ItemAborted = 4, // an item of a list was cancelled while it ran
     KMT_Error_NotValidCD = 5,
-    KMT_Error_CannotUseSource = 6,
+    KMT_Error_CannotUseSource = 6, // also a watermark or a subtitle file that can't be read
     KMT_Error_NotValidProfile = 7,
     KMT_Error_NotValidDriver = 8,
     KMT_Error_NotValidPath = 9,
@@ -149,7 +149,8 @@ struct IKMTranscoderOptionUseItem : IUnknown
 {
     static constexpr IID iid = "{60260963-E73B-4654-A434-9B99B94F2898}"_guid;
     virtual HRESULT IsUseItemSupported(VARIANT_BOOL* pSupported) = 0;
-    // 1: the item takes part; any other value leaves it out.
+    // 1: the item takes part; any other value leaves it out. Chapters of a disc begin with 1, its titles and streams
+    // with 0.
     virtual HRESULT SetUseItem(LONG use) = 0;
     virtual HRESULT GetUseItem(LONG* pUse) = 0;
 };
@@ -223,7 +224,7 @@ struct IKMTranscoderOptionSetOutputFileName : IUnknown
     virtual HRESULT SetOutputFileName(BSTR name, VARIANT_BOOL appendExtension) = 0;
 };
 
-// The target in place of a file, for sound and films alike.
+// The target in place of a file, for sound and films alike. SHCreateStreamOnFileW (objbase.h) makes a stream of a file.
 // - The file begins where the stream stands when the first job after SetOutputStream starts, and each later job begins
 //   it anew there. The bytes in front of it are never read or written. Setting the same stream again changes nothing:
 //   for a file at another place, set null in between.
@@ -248,6 +249,7 @@ struct IKMTranscoderOptionAudioStream : IUnknown
     virtual HRESULT GetPassThroughMode(BSTR* pMode) = 0;
 };
 
+// A JPEG, PNG, BMP, TIFF or GIF picture. Its place counts the target's pixels.
 // A timeline gets one only with a KavoDigital profile (MP4 and its kin).
 struct IKMTranscoderOptionWatermark : IUnknown
 {
@@ -288,6 +290,7 @@ struct IKMTranscoderOptionChapters : IUnknown
 
 // Subtitle files are burnt into the picture when the option is enabled; subtitle streams are always added to the
 // source. An index behind the last entry gives S_FALSE and writes nothing. Begin, end and delay are milliseconds.
+// Zeros take the whole file as it stands: from its start to its end, at its own frame rate.
 // Into a timeline they are burnt only for KavoDigital and MPEG profiles.
 struct IKMTranscoderOptionSubtitle : IUnknown
 {

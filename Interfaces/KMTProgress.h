@@ -14,6 +14,8 @@ enum TranscoderJobState : LONG
     TranscoderJobState_Failed = 5,
 };
 
+// A run has ended when the root's state is TranscoderJobState_Finished or a later one: until then the root reads
+// Running, also behind a job that has failed. CancelTranscoder then waits until what a failed job left is gone.
 // A node's error code is in its options, under KMT_OPTION_ERROR_REPORT.
 struct IKMTranscoderProgress : IUnknown
 {

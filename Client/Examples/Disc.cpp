@@ -1,7 +1,9 @@
-// Disc dvd|bluray PATH [TITLE FOLDER]: lists the titles of a drive, disc folder or image, or converts one of them,
-// counted from 1, to an MP4 file in the folder. Of a title with angles it takes the first.
+// Disc dvd|bluray PATH [TITLE FOLDER [CHAPTER SOUND]]: lists the titles of a drive, disc folder or image, or converts
+// one of them to an MP4 file in the folder. Of a DVD's title it can take one chapter with one language, that of a sound
+// track. All are counted from 1. Of a title with angles it takes the first.
 #include "../Steps.h"
 
+#include <KMTItems.h>
 #include <KMTProfileProperties.h>
 #include <KMTProfiles.h>
 
@@ -15,6 +17,32 @@ namespace
 Item Playable(const Item& title)
 {
     return HasOption(title, KMT_OPTION_GENERICPROFILE) ? title : Child(title, 0);
+}
+
+void Use(const Item& item, bool isUsed)
+{
+    Option<IKMTranscoderOptionUseItem>(item, KMT_OPTION_USEITEM)->SetUseItem(isUsed);
+}
+
+std::wstring GetType(const Item& item)
+{
+    CComPtr<IKMCFPropertyView> values;
+    CComVariant type;
+    if (SUCCEEDED(item->GetItemMetaData(&values)))
+        values->Read(CComBSTR(KMT_DVDITEM_METADATA_TYPE), &type);
+    return type.vt == VT_BSTR ? type.bstrVal : L"";
+}
+
+// Chapters begin as used, streams don't: then a job takes the first of each kind.
+void TakeOnly(const Item& title, const wchar_t* type, int number)
+{
+    int count = 0;
+    for (LONG i = 0; const Item child = Child(title, i); ++i)
+    {
+        if (GetType(child) == type)
+            Use(child, ++count == number);
+    }
+    Check(number >= 1 && number <= count ? S_OK : E_INVALIDARG, L"the title has no such chapter or sound track");
 }
 
 // A new profile has a size and rate of its own; 0 takes the disc's.
@@ -33,7 +61,8 @@ void KeepPictures(const Item& item)
 int main(int count, char** arguments)
 try
 {
-    Check(count == 3 || count == 5 ? S_OK : E_INVALIDARG, L"usage: Disc dvd|bluray PATH [TITLE FOLDER]");
+    Check(count == 3 || count == 5 || count == 7 ? S_OK : E_INVALIDARG,
+          L"usage: Disc dvd|bluray PATH [TITLE FOLDER [CHAPTER SOUND]]");
     const bool isDvd = arguments[1] == std::string_view("dvd");
     const auto transcoder = CreateTranscoder(isDvd ? KMT_TRANSCODERID_DVDTOFILE : KMT_TRANSCODERID_BDTOFILE);
     Check(OpenDisc(transcoder, arguments[2]), L"no such disc, or an encrypted one");
@@ -55,7 +84,12 @@ try
     const Item title = Child(root, std::atoi(arguments[3]) - 1);
     Check(title ? S_OK : E_INVALIDARG, L"no such title");
     for (const Item& item : {title, Playable(title)})
-        Option<IKMTranscoderOptionUseItem>(item, KMT_OPTION_USEITEM)->SetUseItem(1);
+        Use(item, true);
+    if (count == 7)
+    {
+        TakeOnly(Playable(title), KMT_DVDITEM_METADATA_TYPE_CHAPTER, std::atoi(arguments[5]));
+        TakeOnly(Playable(title), KMT_DVDITEM_METADATA_TYPE_STREAMAUDIO, std::atoi(arguments[6]));
+    }
     KeepPictures(Playable(title));
     SetTargetFolder(transcoder, arguments[4]);
 

@@ -44,7 +44,8 @@ CComPtr<ISequentialStream> Start(const wchar_t* name, BSTR input, LONGLONG milli
     CComPtr<IKMRTTObjectInfo> source;
     CComPtr<IKMRTTTranscoderSessionStarterRealtime> starter;
     Check(registry.CoCreateInstance(CLSID_KMRTTTranscoderRegistry), L"the engine can't be loaded");
-    Check(registry->CreateObjectInfo(input, nullptr, nullptr, nullptr, 0, &source), L"the input is missing");
+    Check(PathFileExistsW(input) ? S_OK : E_FAIL, L"there is no such file");
+    Check(registry->CreateObjectInfo(input, nullptr, nullptr, nullptr, 0, &source), L"the input can't be read");
     Check(registry->CreateValidProfileFromProfile(source, wanted, &valid),
           L"the input can't be read, or has nothing for this format");
     Check(registry->CreateTranscoderSessionStarterRealtime(source, valid, &starter), L"nothing can encode it");
