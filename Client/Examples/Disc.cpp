@@ -33,16 +33,30 @@ std::wstring GetType(const Item& item)
     return type.vt == VT_BSTR ? type.bstrVal : L"";
 }
 
-// Chapters begin as used, streams don't: then a job takes the first of each kind.
-void TakeOnly(const Item& title, const wchar_t* type, int number)
+// Uses one child of a type and leaves out the others; counts from 1.
+Item TakeOne(const Item& parent, const wchar_t* type, int number)
 {
-    int count = 0;
-    for (LONG i = 0; const Item child = Child(title, i); ++i)
+    Item taken;
+    for (LONG i = 0, count = 0; const Item child = Child(parent, i); ++i)
     {
-        if (GetType(child) == type)
-            Use(child, ++count == number);
+        if (GetType(child) != type)
+            continue;
+        Use(child, ++count == number);
+        if (count == number)
+            taken = child;
     }
-    Check(number >= 1 && number <= count ? S_OK : E_INVALIDARG, L"the title has no such chapter or sound track");
+    Check(taken ? S_OK : E_INVALIDARG, L"the title has no such chapter or sound track");
+    return taken;
+}
+
+// The chapter becomes a job of its own, with streams of its own.
+Item TakeChapter(const Item& title, int chapter, int sound)
+{
+    Option<IKMTranscoderOptionSpliteByChapter>(title, KMT_OPTION_SPLITEBYCHAPTER)->SetSplitByChapter(1);
+    const Item item = TakeOne(title, KMT_DVDITEM_METADATA_TYPE_CHAPTER, chapter);
+    TakeOne(item, KMT_DVDITEM_METADATA_TYPE_STREAMVIDEO, 1);
+    TakeOne(item, KMT_DVDITEM_METADATA_TYPE_STREAMAUDIO, sound);
+    return item;
 }
 
 // A new profile has a size and rate of its own; 0 takes the disc's.
@@ -83,14 +97,12 @@ try
 
     const Item title = Child(root, std::atoi(arguments[3]) - 1);
     Check(title ? S_OK : E_INVALIDARG, L"no such title");
-    for (const Item& item : {title, Playable(title)})
-        Use(item, true);
+    Item item = Playable(title);
+    Use(title, true);
+    Use(item, true);
     if (count == 7)
-    {
-        TakeOnly(Playable(title), KMT_DVDITEM_METADATA_TYPE_CHAPTER, std::atoi(arguments[5]));
-        TakeOnly(Playable(title), KMT_DVDITEM_METADATA_TYPE_STREAMAUDIO, std::atoi(arguments[6]));
-    }
-    KeepPictures(Playable(title));
+        item = TakeChapter(item, std::atoi(arguments[5]), std::atoi(arguments[6]));
+    KeepPictures(item);
     SetTargetFolder(transcoder, arguments[4]);
 
     Check(transcoder->StartTranscoder(), L"the conversion can't be started");
