@@ -1,13 +1,40 @@
-// List FOLDER FILE…: converts the files to MP3 at 128 kbit/s, and goes on after a target that can't be written.
+// List FOLDER FILE…: converts the files to MP3 at 128 kbit/s, and goes on after a failure.
 #include "../Steps.h"
 
 #include <KMTProfiles.h>
+#include <atlcom.h>
 
 #include <cstdio>
 #include <span>
 
 namespace
 {
+// The list asks after each failure, on a thread of its own.
+class GoOn : public CComObjectRootEx<CComMultiThreadModel>, public IKMTCallbackGeneralError
+{
+public:
+    BEGIN_COM_MAP(GoOn)
+    COM_INTERFACE_ENTRY(IKMTCallbackGeneralError)
+    END_COM_MAP()
+
+    HRESULT OnGeneralError(KMT_Error code, LONG* pAction) override
+    {
+        std::fprintf(stderr, "error %d, going on\n", code);
+        *pAction = KMT_Action_Skip;
+        return S_OK;
+    }
+};
+
+void Register(IKMTranscoder* list)
+{
+    CComPtr<GoOn> callback;
+    LONG cookie = 0;
+    Check(CComUtils::CreateComObject<GoOn>(&callback), L"there is not enough memory");
+    Check(Option<IKMTranscoderOptionCallbackRegistry>(CComPtr<IKMTranscoder>(list), KMT_OPTION_CALLBACKREGISTRY)
+              ->Register(CComVariant(callback->GetUnknown()), &cookie),
+          L"the list takes no callbacks");
+}
+
 CComPtr<IKMTranscoderProfile> MakeMp3Profile()
 {
     CComPtr<IKMTranscoderProfileFactory> factory;
@@ -32,8 +59,7 @@ bool Convert(const char* target, std::span<char*> sources)
 {
     const auto list = CreateTranscoder(KMT_TRANSCODERID_LIST);
     SetTargetFolder(list, target);
-    Option<IKMTranscoderOptionActionOnError>(list, KMT_OPTION_ACTIONONERROR)
-        ->SetAction(KMT_Error_NotValidTarget, KMT_Action_Skip);
+    Register(list);
     const CComPtr<IKMTranscoderProfile> profile = MakeMp3Profile();
     for (LONG i = 0; const char* source : sources)
         AddItem(list, i++, source, profile);
