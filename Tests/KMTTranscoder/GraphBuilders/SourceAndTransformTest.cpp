@@ -165,7 +165,7 @@ TEST_F(GraphBeginnings, BringTheClientsSubtitles)
     {
         size_t pin;
         const wchar_t *code, *name;
-    } rows[] = {{1, L"deu", L"deu"}, {2, L"eng", L"For children"}};
+    } rows[] = {{1, L"deu", L""}, {2, L"eng", L"For children"}};
     for (const auto& row : rows)
     {
         const WCHAR *code = nullptr, *name = nullptr;
