@@ -363,7 +363,7 @@ private:
         KM_JOIN(profileSlot, __LINE__) __VA_OPT__(, ) __VA_ARGS__                                                      \
     }
 
-// The facts about this process and its system, as Info lines of the category.
+// The facts about this process and its system, as Info lines of the category. For clients: the engine calls it nowhere.
 void LogProcessEnvironment(const wchar_t* category) noexcept;
 } // namespace KMRuntimeLogger
 
@@ -410,5 +410,5 @@ private:
     std::wstring m_typeName;
     bool m_lookup;
 };
-const CDescriptions<LONG, std::less<LONG>>& CDShowEventDescriptions();
+const CDescriptions<LONG, std::less<LONG>>& CDShowEventDescriptions(); // for clients, as the next
 const CDescriptions<LONG, std::less<LONG>>& CHresultEventDescriptions();
