@@ -2,20 +2,6 @@
 
 #include "Runtime/Foundation.h"
 
-namespace
-{
-// Whose jobs this thread runs.
-thread_local const CKMTranscoderBase* t_pTranscoder = nullptr;
-
-void LeaveThread(std::thread thread)
-{
-    if (thread.get_id() == std::this_thread::get_id())
-        thread.detach(); // it is in its last event
-    else if (thread.joinable())
-        thread.join();
-}
-} // namespace
-
 // --------------------------------------------------------------------------------------------------- configurators
 HRESULT CKMTranscoderBase::OpenConfigurator(IKMTranscoderSource*, const std::wstring& name, IUnknown** ppConfigurator)
 {
@@ -63,8 +49,8 @@ HRESULT CKMTranscoderBase::FinalConstruct()
 
 void CKMTranscoderBase::FinalRelease()
 {
-    CancelTranscoder();
-    LeaveThread(std::move(m_jobThread));
+    Resume();
+    m_run.End();
     m_subscriptionManager.Shutdown();
     if (m_pOptionContainer)
         m_pOptionContainer->ReleaseOwner();
@@ -97,35 +83,25 @@ HRESULT CKMTranscoderBase::Subscribe(IKMCFEventHandler* pHandler, IKMCFEventCont
 }
 
 // -------------------------------------------------------------------------------------------------------- requests
-void CKMTranscoderBase::Request(bool CKMTranscoderBase::*request, bool value)
-{
-    const std::lock_guard lock(m_runLock);
-    this->*request = value;
-    m_runChanged.notify_all();
-}
-
 HRESULT CKMTranscoderBase::Pause()
 {
-    Request(&CKMTranscoderBase::m_bPauseRequested, true);
+    m_resumed.Reset();
     return S_OK;
 }
 
 HRESULT CKMTranscoderBase::Resume()
 {
-    Request(&CKMTranscoderBase::m_bPauseRequested, false);
+    m_resumed.Set();
     return S_OK;
 }
 
 HRESULT CKMTranscoderBase::CancelTranscoder()
 {
     Resume();
-    Request(&CKMTranscoderBase::m_bAbortRequested, true);
-    std::unique_lock lock(m_runLock);
-    const std::shared_future<void> end = m_runEnd;
-    lock.unlock();
+    m_run.RequestStop();
     // Callbacks also come on threads of the graph, which the job waits for.
-    if (end.valid() && !IsJobThread() && !COptionCallbackRegistry::IsCallingClient())
-        end.wait();
+    if (!COptionCallbackRegistry::IsCallingClient())
+        m_run.WaitForEnd();
     return S_OK;
 }
 
@@ -159,64 +135,25 @@ LONG CKMTranscoderBase::AllowPause()
 
 bool CKMTranscoderBase::IsAbortRequested()
 {
-    const std::lock_guard lock(m_runLock);
-    return m_bAbortRequested;
+    return m_run.IsStopRequested();
 }
 
 bool CKMTranscoderBase::IsPauseRequested()
 {
-    const std::lock_guard lock(m_runLock);
-    return m_bPauseRequested;
+    return !m_resumed.Wait(0);
 }
 
 void CKMTranscoderBase::WaitForResume()
 {
-    std::unique_lock lock(m_runLock);
-    m_runChanged.wait(lock, [this] { return !m_bPauseRequested || m_bAbortRequested; });
+    const HANDLE handles[] = {m_resumed.GetHandle(), m_run.GetStopEvent()};
+    WaitForMultipleObjects(std::size(handles), handles, FALSE, INFINITE);
 }
 
 // --------------------------------------------------------------------------------------------------------- the run
-bool CKMTranscoderBase::IsJobThread() const
-{
-    return t_pTranscoder == this;
-}
-
-void CKMTranscoderBase::SetRun(Run run)
-{
-    const std::lock_guard lock(m_runLock);
-    m_run = run;
-}
-
-// Makes this thread the one that starts the next run.
-HRESULT CKMTranscoderBase::ClaimRun()
-{
-    std::unique_lock lock(m_runLock);
-    if (m_run == Run::Jobs && !IsJobThread())
-    {
-        // A client that reads the last job's end from the progress tree may start again at once.
-        TranscoderJobState state = TranscoderJobState_Pending;
-        m_jobs.back()->m_pProgress->GetJobState(&state);
-        if (state >= TranscoderJobState_Finished)
-        {
-            const std::shared_future<void> end = m_runEnd;
-            lock.unlock();
-            end.wait();
-            lock.lock();
-        }
-    }
-    if (m_run != Run::None)
-        return E_UNEXPECTED;
-    m_run = Run::Starting;
-    m_bAbortRequested = m_bPauseRequested = false;
-    std::thread last = std::move(m_jobThread);
-    lock.unlock();
-    LeaveThread(std::move(last));
-    return S_OK;
-}
-
 HRESULT CKMTranscoderBase::StartTranscoder()
 {
-    KM_TRY(ClaimRun());
+    KM_TRY(m_run.Claim());
+    Resume();
     m_pRootProgress->Reset();
     const HRESULT hr = Guarded([this] {
         KM_TRY(m_pRootProgress->SetName(CComBSTR(GetRootName())));
@@ -224,29 +161,17 @@ HRESULT CKMTranscoderBase::StartTranscoder()
         KM_TRY(FindItemsToTranscode());
         if (m_jobs.empty())
             return E_FAIL;
-        StartJobs();
+        m_jobs.back()->m_pProgress->SetEndCallback([this] { m_run.SetLastJobDone(); });
+        m_run.Start([this] { JobStarterThread(); });
         return S_OK;
     });
     if (FAILED(hr))
     {
         m_pRootProgress->Reset(); // nodes of jobs that never run
         m_pRootProgress->SetErrorCode(KMT_Error_NotValidSource);
-        SetRun(Run::None);
+        m_run.GiveUp();
     }
     return hr;
-}
-
-void CKMTranscoderBase::StartJobs()
-{
-    std::promise<void> end;
-    const std::lock_guard lock(m_runLock);
-    m_runEnd = end.get_future().share();
-    m_jobThread = std::thread([this, end = std::move(end)]() mutable {
-        t_pTranscoder = this;
-        JobStarterThread();
-        end.set_value(); // the transcoder may be gone
-    });
-    m_run = Run::Jobs;
 }
 
 void CKMTranscoderBase::JobStarterThread()
@@ -266,7 +191,7 @@ void CKMTranscoderBase::JobStarterThread()
     });
     if (IsAbortRequested())
         m_subscriptionManager.RaiseNamedEvent(KMT_EVENT_ABORTED);
-    SetRun(Run::None);
+    m_run.SetDone();
     // A handler may start the transcoder again or release it: nothing of it is used from here on.
     m_subscriptionManager.RaiseNamedEvent(KMT_EVENT_COMPLETED);
 }

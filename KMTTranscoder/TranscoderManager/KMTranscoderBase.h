@@ -6,21 +6,17 @@
 #include "KMTTranscoder/TranscoderManager/Configurators.h"
 #include "KMTTranscoder/TranscoderManager/TargetNaming.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderJob.h"
+#include "KMTTranscoder/TranscoderManager/TranscoderRun.h"
 #include "Runtime/EventSubscription.h"
 
 #include <comutils.h>
 
 #include <atomic>
-#include <condition_variable>
-#include <future>
-#include <mutex>
-#include <thread>
 #include <vector>
 
 // A kind of transcoder names its configurators, answers the interfaces behind its own ones and builds its jobs.
 //
-// The jobs run one after another on a thread that holds no reference to the transcoder. m_runLock guards the state of
-// the run; under it, only the last job's progress is asked. Everything else is set up before the start.
+// The jobs run one after another on the thread of m_run. Everything else is set up before the start.
 class CKMTranscoderBase : public CComObjectRootEx<CComMultiThreadModel>,
                           public IKMTranscoder,
                           public IKMTranscoderOld,
@@ -93,34 +89,18 @@ protected:
     CComBSTR m_bstrSourcePath, m_bstrTargetPath;
 
 private:
-    enum class Run
-    {
-        None,
-        Starting,
-        Jobs,
-    };
-
     HRESULT OpenConfigurator(IKMTranscoderSource*, const std::wstring& name, IUnknown** ppConfigurator) override;
     HRESULT OpenConfigurator(IKMTranscoderTarget*, const std::wstring& name, IUnknown** ppConfigurator) override;
     HRESULT OpenFolderPath(CComBSTR& path, HRESULT (CKMTranscoderBase::*onSet)(BSTR), IUnknown** ppConfigurator);
 
-    bool IsJobThread() const;
-    HRESULT ClaimRun();
-    void SetRun(Run run);
-    void Request(bool CKMTranscoderBase::*request, bool value);
-    void StartJobs();
     void JobStarterThread();
     void JobThread(CTranscoderJob* job);
 
     CKMCFEventSubscriptionManager m_subscriptionManager;
     std::atomic<LONG> m_nPauseBlockers{0};
 
-    std::mutex m_runLock;
-    std::condition_variable m_runChanged;
-    Run m_run = Run::None;
-    bool m_bAbortRequested = false, m_bPauseRequested = false;
-    std::thread m_jobThread;
-    std::shared_future<void> m_runEnd; // the thread has raised its last event
+    CTranscoderRun m_run;
+    CWindowsEvent m_resumed{true, true}; // not set while a pause is wanted
 };
 
 template <class Option> HRESULT CKMTranscoderBase::AddOption(const wchar_t* key, Option** ppOption)
