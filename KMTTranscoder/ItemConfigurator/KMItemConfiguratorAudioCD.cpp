@@ -5,6 +5,7 @@
 #include "KMTTranscoder/ItemConfigurator/OptionEstimatedOutputSize.h"
 #include "KMTTranscoder/Options/ProfileOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
+#include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
@@ -12,6 +13,19 @@ namespace
 {
 constexpr LONG BlocksPerSecond = 75;
 } // namespace
+
+HRESULT OpenAudioCd(BSTR bstrPath, CTranscoderProgress& root, IKMCdRipDiscAccess** ppDisc,
+                    const KMRuntimeLogger::Location& caller)
+{
+    CComPtr<IKMCdRipDiscAccessFactory> pDiscAccessFactory;
+    HRESULT hr = KM_CALL_AT(caller, pDiscAccessFactory.CoCreateInstance(CLSID_KMCdRipDiscAccessFactory));
+    if (FAILED(hr))
+        root.SetErrorCode(KMT_Error_ComponentMissing);
+    else if (hr = KM_CALL_AT(caller, pDiscAccessFactory->CreateDiscAccessFromDrive(bstrPath, 0, NULL, ppDisc));
+             FAILED(hr))
+        root.SetErrorCode(KMT_Error_NotValidCD);
+    return hr;
+}
 
 HRESULT TakeCdMetaData(IKMCFPropertyView* pView, CMetaDataMap& map, bool replace)
 {

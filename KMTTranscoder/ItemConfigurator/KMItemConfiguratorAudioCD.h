@@ -2,11 +2,17 @@
 #pragma once
 
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorBase.h"
+#include "Runtime/KMRuntimeLogger.h"
 
 #include <KavoDiscs.h>
 
 #include <functional>
 
+class CTranscoderProgress;
+
+// The disc in a drive, or that of an image. A failure gives the root its code.
+HRESULT OpenAudioCd(BSTR bstrPath, CTranscoderProgress& root, IKMCdRipDiscAccess** ppDisc,
+                    const KMRuntimeLogger::Location& caller = KMRuntimeLogger::Location::current());
 // In their order, until one fails. Data tracks count in the index.
 HRESULT ForEachAudioTrack(IKMCdRipDiscInfo* pDiscInfo,
                           const std::function<HRESULT(IKMCdRipTrackInfo*, LONG index)>& use);

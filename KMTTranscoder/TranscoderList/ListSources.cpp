@@ -177,11 +177,8 @@ try
     if (!m_bstrDrivePath.Length())
         return S_OK;
     RemoveAudioCdItems();
-    CComPtr<IKMCdRipDiscAccessFactory> pFactory;
     CComPtr<IKMCdRipDiscAccess> pDiscAccess;
-    KM_TRY(Report(pFactory.CoCreateInstance(CLSID_KMCdRipDiscAccessFactory), KMT_Error_ComponentMissing));
-    KM_TRY(
-        Report(pFactory->CreateDiscAccessFromDrive(m_bstrDrivePath, 0, nullptr, &pDiscAccess), KMT_Error_NotValidCD));
+    KM_TRY(OpenAudioCd(m_bstrDrivePath, *m_pRootProgress, &pDiscAccess));
     return LoadCdRipDiscAccess(pDiscAccess);
 }
 KM_END_METHOD

@@ -116,15 +116,9 @@ HRESULT CKMTranscoderAudioCD::OnSetSourcePath(BSTR bstrPath)
 {
     if (!bstrPath)
         return E_POINTER;
-    CComPtr<IKMCdRipDiscAccessFactory> pDiscAccessFactory;
-    CComPtr<IKMCdRipDiscAccess> pCdRipDiscAccess;
-    HRESULT hr = KM_CALL(pDiscAccessFactory.CoCreateInstance(CLSID_KMCdRipDiscAccessFactory));
-    if (FAILED(hr))
-        m_pRootProgress->SetErrorCode(KMT_Error_ComponentMissing);
-    else
-        hr = KM_CALL(pDiscAccessFactory->CreateDiscAccessFromDrive(bstrPath, 0, NULL, &pCdRipDiscAccess));
-    m_pCdRipDiscAccess = pCdRipDiscAccess;
-    return ReportDisc(FAILED(hr) ? hr : LoadAudioCD());
+    m_pCdRipDiscAccess = nullptr;
+    KM_TRY(OpenAudioCd(bstrPath, *m_pRootProgress, &m_pCdRipDiscAccess));
+    return ReportDisc(LoadAudioCD());
 }
 
 HRESULT CKMTranscoderAudioCD::LoadAudioCD()
