@@ -400,8 +400,8 @@ struct IKMTranscoderProgressOptionAudioCDTrackNumber : IUnknown
 
 // Source facts and metadata
 
-// Only the items of a list know their source. That of a file transcoder's item is empty: ask IKMDSMetaDataExtractor
-// (KavoServices.h) about the file.
+// Only a realtime session tells facts here. Those of a transcoder's items are empty, before and after a run: ask
+// IKMDSMetaDataExtractor (KavoServices.h) about the file.
 struct IKMTranscoderOptionGetSourceInfo : IUnknown
 {
     static constexpr IID iid = "{75DB7E75-D5EE-4584-8036-7734C9CFF7D3}"_guid;

@@ -65,7 +65,8 @@ TEST(TargetNaming, FindsAFreeName)
     EXPECT_EQ(MakeUniqueFileName((folder / L"movie.mp4").c_str()), folder / L"movie (2).mp4");
     folder.Write(L"movie (2).mp4", "");
     EXPECT_EQ(MakeUniqueFileName((folder / L"movie.mp4").c_str()), folder / L"movie (3).mp4");
-    EXPECT_EQ(MakeUniqueFileName(L"D:\\my.folder\\movie"), L"D:\\my (2).folder\\movie");
+    EXPECT_EQ(MakeUniqueFileName(L"D:\\my.folder\\movie"), L"D:\\my.folder\\movie (2)");
+    EXPECT_EQ(EnsureExtension(L"/my.mp3/song", L".mp3"), L"/my.mp3/song.mp3");
     for (int i = 3; i <= 1000; ++i)
         folder.Write(L"movie (" + std::to_wstring(i) + L").mp4", "");
     EXPECT_EQ(MakeUniqueFileName((folder / L"movie.mp4").c_str()), L"");
