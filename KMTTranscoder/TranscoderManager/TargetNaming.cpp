@@ -30,6 +30,21 @@ std::wstring GetDefaultTrackName(LONG number, CMetaDataMap& metaData, TrackNameF
     return name;
 }
 
+std::wstring CutFileName(std::wstring name, const std::wstring& extension)
+{
+    constexpr size_t longest = 255, number = sizeof " (1000)" - 1; // bytes
+    const size_t room = longest - std::min(longest, Utf8FromWide(extension).size() + number);
+    const auto isAccent = [](wchar_t c) { return c >= 0x300 && c < 0x370; }; // of the character before it
+    size_t end = 0, bytes = 0;
+    for (; end < name.size(); ++end)
+        if (bytes += Utf8FromWide({&name[end], 1}).size(); bytes > room)
+            break;
+    while (end > 0 && end < name.size() && isAccent(name[end]))
+        --end;
+    name.resize(end);
+    return name;
+}
+
 void AppendPathSeparator(std::wstring& path)
 {
     path = Paths::WithSeparator(path);

@@ -138,6 +138,22 @@ TEST_F(AudioCdTranscoder, TextsOfTheDiscGiveNamesAndTags)
     EXPECT_EQ(Tag(names[3], "track"), "4");
 }
 
+TEST_F(AudioCdTranscoder, LongTextsGiveNamesThatFilesCanHave)
+{
+    const std::wstring title(150, L'ü');
+    ASSERT_EQ(Load(CdImage({{8}})), S_OK);
+    Option<IKMTranscoderOptionEditMetaData>(0, KMT_OPTION_EDITMETADATA)
+        ->SetMetaData(MakeView({{KMT_METADATA_TITLE, title.c_str()}}));
+    TranscoderOption<IKMTranscoderOptionActionOnError>(KMT_OPTION_ACTIONONERROR)
+        ->SetAction(KMT_Error_FileExists, KMT_Action_NewName);
+    for (const std::string end : {".mp3", " (2).mp3"})
+    {
+        Run();
+        EXPECT_EQ(JobResults(), Names{"Finished"});
+        EXPECT_EQ(std::ranges::count(Files(), "Track 01 - " + Utf8FromWide(title.substr(0, 116)) + end), 1) << end;
+    }
+}
+
 TEST_F(AudioCdTranscoder, WhatIsNoWholeAudioCdIsRefused)
 {
     const CdImage good({{80}, {10}});
