@@ -70,6 +70,7 @@ HRESULT CKMTranscoderFile::AddFile(LONG lInsertBefore, BSTR bstrUri)
 HRESULT CKMTranscoderFile::FindItemsToTranscode()
 {
     const auto pExistingTargets = std::make_shared<CExistingTargets>(m_pOptionActionOnError, m_pOptionCallbackRegistry);
+    ProtectSources(*pExistingTargets);
     return ForEachUsedItem<CKMItemConfiguratorFile>(
         m_pRootFileItem, [&](CKMItemConfiguratorFile& item, LONG index, CTranscoderProgress* pProgress) {
             const std::wstring name = GetDefaultName(pExistingTargets->ProtectSource(item.GetSourceUri()), index);

@@ -277,6 +277,7 @@ HRESULT CKMTranscoderFileSplit::AddFile(LONG lInsertBefore, BSTR bstrUri)
 HRESULT CKMTranscoderFileSplit::FindItemsToTranscode()
 {
     const auto pProtectedFiles = std::make_shared<CProtectedFiles>();
+    ProtectSources(*pProtectedFiles);
     return ForEachUsedItem<CKMItemConfiguratorFileSplit>(
         m_pRootFileItem, [&](CKMItemConfiguratorFileSplit& item, LONG index, CTranscoderProgress* pProgress) {
             const std::wstring source = pProtectedFiles->ProtectSource(item.GetSourceUri());

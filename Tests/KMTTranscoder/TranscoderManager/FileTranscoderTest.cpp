@@ -97,6 +97,17 @@ TEST_F(FileTranscoder, NeverLosesAFile)
     EXPECT_EQ(ReadBytes(folder.Path("out/lost.wav")), "earlier");
 }
 
+TEST_F(FileTranscoder, LeavesUnusedSourcesAlone)
+{
+    AddAsWave(MakeSound("out/a.flac"));
+    AddAsWave(MakeSound("out/a.wav", 550));
+    Option<IKMTranscoderOptionUseItem>(1, KMT_OPTION_USEITEM)->SetUseItem(0);
+    const std::string before = ReadBytes(folder.Path("out/a.wav"));
+    Run();
+    EXPECT_EQ(Files(), (Names{"a (2).wav", "a.flac", "a.wav"}));
+    EXPECT_TRUE(ReadBytes(folder.Path("out/a.wav")) == before);
+}
+
 TEST_F(FileTranscoder, AsksWhatToDoWithAnExistingTarget)
 {
     AddAsWave(MakeSound("a.flac"));
