@@ -97,8 +97,8 @@ enum KMT_Action : LONG
 {
     KMT_Action_None = 0, // a callback leaves it to the option; an existing target gets another name
     KMT_Action_Stop = 1,
-    // An existing target stays and its job is left out. A list goes on after a failed item, which may then read
-    // Finished with the part that was written (Docs/lists.md).
+    // An existing target stays and its job is left out. A list goes on after a failed item, and the part that was
+    // written stays (Docs/lists.md).
     KMT_Action_Skip = 2,
     KMT_Action_Retry = 3,
     KMT_Action_Overwrite = 4, // an existing target; a failed item of a list is tried again

@@ -164,7 +164,7 @@ HRESULT CListWorker::RunJob(const Job& job)
     return hr;
 }
 
-// Tries the job until it succeeds or the client gives up. A failure that the client wants to ignore gives S_OK.
+// Tries the job until it succeeds or the client gives up. Where it wants to go on, the node alone tells the failure.
 HRESULT CListWorker::RunSteps(const Job& job, const std::wstring& strTargetFilePath)
 {
     for (int optionRetries = RetriesByOption;; job.pProgress->ResetErrorCode())
@@ -179,6 +179,7 @@ HRESULT CListWorker::RunSteps(const Job& job, const std::wstring& strTargetFileP
         const LONG action = GetActionOnError(job, code, optionRetries);
         if (action == KMT_Action_Skip)
         {
+            job.pProgress->SetErrorCode(code);
             m_existingTargets.Protect(strTargetFilePath);
             return target.KeepUnfinished();
         }

@@ -101,7 +101,7 @@ TEST_F(ListFailures, ATrackBreaksOffInItsMiddle)
 
     EXPECT_EQ(run(KMT_Action_Stop, 1000), (Names{"Finished", "Failed 6", "Aborted"}));
     EXPECT_EQ(Files(), Names{all[0]});
-    EXPECT_EQ(run(KMT_Action_Skip, 1000), Names(3, "Finished"));
+    EXPECT_EQ(run(KMT_Action_Skip, 1000), (Names{"Finished", "Failed 6", "Finished"}));
     EXPECT_EQ(Files(), all);
     EXPECT_FALSE(isWhole());
     EXPECT_EQ(run(KMT_Action_Retry, 1), Names(3, "Finished"));
