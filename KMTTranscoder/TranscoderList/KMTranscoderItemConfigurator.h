@@ -33,6 +33,9 @@ public:
     // The engine reads the profile here: reading the generic profile option drops a typed profile.
     CProfileWrapper GetProfileWrapper() const { return {m_profiles.typed, m_profiles.generic}; }
 
+    // Of a file's sounds, in their order.
+    const std::vector<std::wstring>& GetAudioLanguages() const { return m_audioLanguages; }
+
     // For tracks.
     HRESULT GetTrackInfo(IKMCdRipTrackInfo** ppTrackInfo) const;
     HRESULT ReloadMetaDataFromDisc();
@@ -51,5 +54,6 @@ private:
     CComPtr<COptionGenericProfileEx> m_pGenericProfile;
     CComPtr<COptionSetEncoderProfileEx> m_pEncoderProfile;
     CComPtr<COptionGetSourceInfo> m_pSourceInfo;
+    std::vector<std::wstring> m_audioLanguages;
     bool m_bIsVideo = false;
 };
