@@ -204,6 +204,12 @@ void CTranscoderProgress::SetEndCallback(std::function<void()> onEnd)
     m_onEnd.swap(onEnd);
 }
 
+void CTranscoderProgress::SetNextJob(CTranscoderProgress* pNext)
+{
+    pNext->SetJobState(TranscoderJobState_Pending);
+    SetEndCallback([pNext = CComPtr(pNext)] { pNext->SetJobState(TranscoderJobState_Running); });
+}
+
 void CTranscoderProgress::AnnounceEnd()
 {
     std::function<void()> onEnd; // called without the lock

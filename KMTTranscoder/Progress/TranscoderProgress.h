@@ -43,6 +43,8 @@ public:
     HRESULT CommitDelayedState();
     // Called once, before the node reads Finished, Aborted or Failed.
     void SetEndCallback(std::function<void()> onEnd);
+    // That one reads Running before the end of this one shows, so their parent doesn't seem to have ended in between.
+    void SetNextJob(CTranscoderProgress* pNext);
     HRESULT GetDelayedJobState(TranscoderJobState* pState);
     // The first error stays.
     HRESULT SetErrorCode(KMT_Error code);

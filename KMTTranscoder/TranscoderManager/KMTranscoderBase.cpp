@@ -161,6 +161,8 @@ HRESULT CKMTranscoderBase::StartTranscoder()
         KM_TRY(FindItemsToTranscode());
         if (m_jobs.empty())
             return E_FAIL;
+        for (size_t i = 1; i < m_jobs.size(); ++i)
+            m_jobs[i - 1]->m_pProgress->SetNextJob(m_jobs[i]->m_pProgress);
         m_jobs.back()->m_pProgress->SetEndCallback([this] { m_run.SetLastJobDone(); });
         m_run.Start([this] { JobStarterThread(); });
         return S_OK;
@@ -184,6 +186,11 @@ void CKMTranscoderBase::JobStarterThread()
             break;
         JobThread(job.get());
     }
+    m_run.SetLastJobDone();
+    for (const auto& job : m_jobs)
+        if (TranscoderJobState state{};
+            SUCCEEDED(job->m_pProgress->GetJobState(&state)) && state == TranscoderJobState_Running)
+            job->m_pProgress->SetJobState(TranscoderJobState_Pending); // it never began
     KM_LOG(Info, L"All jobs finished, elapsed time: %d ms.", static_cast<LONG>(GetTickCount() - start));
     Guarded([this] {
         OnFinishTranscode();

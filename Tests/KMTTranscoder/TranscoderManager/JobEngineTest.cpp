@@ -21,6 +21,8 @@ public:
     ScriptedTranscoder() : CKMTranscoderBase({KMT_CONFIGURATOR_FOLDERPATH, KMT_CONFIGURATOR_SOURCE_VIDEOBD}, {}) {}
     HRESULT GetItemConfigurator(IKMTranscoderItemConfigurator**) override { return E_NOTIMPL; }
 
+    void SetErrorCode(size_t job) { m_jobs[job]->m_pProgress->SetErrorCode(KMT_Error_General); }
+
     std::vector<Script> scripts;
     Steps steps;
     HRESULT pathAnswer = S_OK;
@@ -174,6 +176,32 @@ TEST(JobEngine, CancelEndsTheRunAndTheNextStartIsNew)
         EXPECT_TRUE(transcoder->IsAbortRequested());
         EXPECT_EQ(RootState(transcoder), TranscoderJobState_Aborted);
     }
+}
+
+TEST(JobEngine, ReadsRunningUntilTheLastJobHasEnded)
+{
+    Transcoder transcoder;
+    std::vector<TranscoderJobState> states;
+    const auto look = [&] { states.push_back(RootState(transcoder)); };
+    const auto fail = [&](size_t job) {
+        return Script{.transcode = [&, job](auto*) {
+            transcoder->SetErrorCode(job);
+            look();
+            return E_FAIL;
+        }};
+    };
+    transcoder = MakeTranscoder({fail(0), fail(1), {}});
+    const auto recorder = Record(transcoder);
+    recorder->then = [&](const std::wstring& event) {
+        if (event == L"Item.Completed")
+            look();
+    };
+    Events events;
+    ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
+    WaitForEnd(recorder, &events);
+    std::vector<TranscoderJobState> expected(5, TranscoderJobState_Running);
+    expected.back() = TranscoderJobState_Failed;
+    EXPECT_EQ(states, expected);
 }
 
 TEST(JobEngine, PauseHoldsTheNextStep)

@@ -62,7 +62,10 @@ TEST_F(ListFailures, ASourceIsGone)
     for (const auto& row : cases)
     {
         SCOPED_TRACE(FormatNarrow("%d %d", row.answer, row.option));
-        callback->answer = [&] { return row.answer; };
+        callback->answer = [&] {
+            EXPECT_FALSE(HasEnded(AllJobs())); // a client that waits for the end would miss the next file
+            return row.answer;
+        };
         SetAction(KMT_Error_CannotUseSource, row.option);
         EXPECT_EQ(Run().size(), row.results == stopped ? 3u : 5u);
         EXPECT_EQ(JobResults(), row.results);
