@@ -88,11 +88,11 @@ private:
     void TranscoderWorker();
     HRESULT RunItems();
 
-    CTranscoderRun m_run;
     CWindowsEvent m_started{false, true};
     CKMCFEventSubscriptionManager m_EventSubscriptionManager;
     std::wstring m_strTargetFolder;
     CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
+    CTranscoderRun m_run{m_pOptionCallbackRegistry};
     CComPtr<COptionActionOnError> m_pActionOnError;
     CComPtr<COptionEEActionOnError> m_pEEActionOnError;
     KMRuntimeLogger::CRuntimeLoggerWatchedVariable<bool> m_bIsThreadRunning{
@@ -197,8 +197,7 @@ HRESULT CKMTranscoderList::CancelTranscoder()
     KM_PROFILE_SCOPE();
     KM_LOG(Info, L"CancelTranscoder");
     m_run.RequestStop();
-    if (!COptionCallbackRegistry::IsCallingClient()) // the worker waits for them
-        m_run.WaitForEnd();
+    m_run.WaitForEnd();
     return S_OK;
 }
 

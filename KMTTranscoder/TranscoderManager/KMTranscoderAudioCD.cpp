@@ -68,7 +68,6 @@ public:
     {
         KM_TRY(CKMTranscoderBase::FinalConstruct());
         KM_TRY(AddOption(KMT_OPTION_ACTIONONERROR, &m_pOptionActionOnError));
-        KM_TRY(AddOption(KMT_OPTION_CALLBACKREGISTRY, &m_pOptionCallbackRegistry));
         return AddOption<COptionKavoDigitalExtraProfile>(KMT_OPTION_KAVODIGITAL_EXTRA);
     }
 
@@ -99,7 +98,6 @@ private:
     CComPtr<IKMCdRipDiscAccess> m_pCdRipDiscAccess;
     CComPtr<CKMItemConfiguratorAudioCDRoot> m_pRootItem;
     CComPtr<COptionActionOnError> m_pOptionActionOnError;
-    CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
 };
 
 HRESULT CKMTranscoderAudioCD::SetCdRipDiscAccess(IUnknown* pDiscAccess)

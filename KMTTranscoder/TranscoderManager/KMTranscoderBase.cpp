@@ -44,6 +44,7 @@ HRESULT CKMTranscoderBase::OpenFolderPath(CComBSTR& path, HRESULT (CKMTranscoder
 HRESULT CKMTranscoderBase::FinalConstruct()
 {
     KM_TRY(CComUtils::CreateComObject<COptionContainer>(&m_pOptionContainer));
+    KM_TRY(AddOption(KMT_OPTION_CALLBACKREGISTRY, &m_pOptionCallbackRegistry));
     return CComUtils::CreateComObject<CTranscoderProgress>(&m_pRootProgress);
 }
 
@@ -85,6 +86,8 @@ HRESULT CKMTranscoderBase::Subscribe(IKMCFEventHandler* pHandler, IKMCFEventCont
 // -------------------------------------------------------------------------------------------------------- requests
 HRESULT CKMTranscoderBase::Pause()
 {
+    if (m_nPauseBlockers > 0)
+        return E_UNEXPECTED;
     m_resumed.Reset();
     return S_OK;
 }
@@ -99,9 +102,7 @@ HRESULT CKMTranscoderBase::CancelTranscoder()
 {
     Resume();
     m_run.RequestStop();
-    // Callbacks also come on threads of the graph, which the job waits for.
-    if (!COptionCallbackRegistry::IsCallingClient())
-        m_run.WaitForEnd();
+    m_run.WaitForEnd();
     return S_OK;
 }
 
@@ -140,7 +141,7 @@ bool CKMTranscoderBase::IsAbortRequested()
 
 bool CKMTranscoderBase::IsPauseRequested()
 {
-    return !m_resumed.Wait(0);
+    return m_nPauseBlockers <= 0 && !m_resumed.Wait(0);
 }
 
 void CKMTranscoderBase::WaitForResume()

@@ -84,6 +84,7 @@ protected:
     virtual HRESULT AppendExtension(IKMTranscoderItemConfigurator* pItem, MediaKind kind, std::wstring& strName);
 
     CComPtr<COptionContainer> m_pOptionContainer;
+    CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
     CComPtr<CTranscoderProgress> m_pRootProgress;
     std::vector<std::unique_ptr<CTranscoderJob>> m_jobs; // of the last start
     CComBSTR m_bstrSourcePath, m_bstrTargetPath;
@@ -99,7 +100,7 @@ private:
     CKMCFEventSubscriptionManager m_subscriptionManager;
     std::atomic<LONG> m_nPauseBlockers{0};
 
-    CTranscoderRun m_run;
+    CTranscoderRun m_run{m_pOptionCallbackRegistry};
     CWindowsEvent m_resumed{true, true}; // not set while a pause is wanted
 };
 

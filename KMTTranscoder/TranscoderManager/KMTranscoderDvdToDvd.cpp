@@ -87,7 +87,6 @@ public:
     {
         CComPtr<COptionGenericProfile> pProfileOption;
         KM_TRY(CKMTranscoderDvdSource::FinalConstruct());
-        KM_TRY(AddOption(KMT_OPTION_CALLBACKREGISTRY, &m_pOptionCallbackRegistry));
         KM_TRY(AddOption(KMT_OPTION_GENERICPROFILE, &pProfileOption));
         KM_TRY(pProfileOption->AddSupportedType(KMT_PROFILETYPE_DVD_RECOMPILATION));
         pProfileOption->SetChangeCallback([this](auto* pProfile) { return OnGenericProfileChanged(pProfile); });
@@ -158,7 +157,6 @@ private:
         return S_OK;
     }
 
-    CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
 };
 } // namespace
 

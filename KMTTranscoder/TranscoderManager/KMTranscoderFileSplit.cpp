@@ -248,7 +248,6 @@ public:
     HRESULT FinalConstruct()
     {
         KM_TRY(CKMTranscoderBase::FinalConstruct());
-        KM_TRY(AddOption(KMT_OPTION_CALLBACKREGISTRY, &m_pOptionCallbackRegistry));
         return CKMItemConfiguratorFileSplitRoot::Create(&m_pRootFileItem);
     }
 
@@ -264,7 +263,6 @@ protected:
     }
 
 private:
-    CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
 };
 
 HRESULT CKMTranscoderFileSplit::AddFile(LONG lInsertBefore, BSTR bstrUri)

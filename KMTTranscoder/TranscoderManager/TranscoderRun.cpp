@@ -4,10 +4,26 @@
 
 #include <objbase.h>
 
+#include <map>
+
 namespace
 {
 // The run whose thread this is.
 thread_local const CTranscoderRun* t_pRun = nullptr;
+
+// Which transcoder waits for the end of which other, each told by its callbacks.
+std::mutex g_waitsLock;
+std::map<const void*, const void*> g_waits;
+
+bool IsWaitingFor(const void* transcoder, const void* other)
+{
+    while (transcoder && transcoder != other)
+    {
+        const auto wait = g_waits.find(transcoder);
+        transcoder = wait == g_waits.end() ? nullptr : wait->second;
+    }
+    return transcoder;
+}
 
 void LeaveThread(std::thread thread)
 {
@@ -32,11 +48,10 @@ void CTranscoderRun::SetState(State state)
 HRESULT CTranscoderRun::Claim()
 {
     std::unique_lock lock(m_lock);
-    if (m_state == State::LastJobDone && !IsOwnThread())
+    if (m_state == State::LastJobDone)
     {
-        const std::shared_future<void> end = m_end;
         lock.unlock();
-        end.wait();
+        WaitForEnd();
         lock.lock();
     }
     if (m_state != State::Idle)
@@ -69,8 +84,20 @@ void CTranscoderRun::WaitForEnd()
     std::unique_lock lock(m_lock);
     const std::shared_future<void> end = m_end;
     lock.unlock();
-    if (end.valid() && !IsOwnThread())
-        end.wait();
+    if (!end.valid())
+        return;
+    // Callbacks also come on threads of the graph, which the run waits for.
+    const void* const own = t_pRun ? t_pRun->m_pCallbacks.p : COptionCallbackRegistry::GetCaller();
+    if (own)
+    {
+        const std::lock_guard waitsLock(g_waitsLock);
+        if (IsWaitingFor(m_pCallbacks.p, own))
+            return;
+        g_waits[own] = m_pCallbacks.p;
+    }
+    end.wait();
+    const std::lock_guard waitsLock(g_waitsLock);
+    g_waits.erase(own);
 }
 
 void CTranscoderRun::End()

@@ -1,6 +1,7 @@
 // The thread on which a transcoder does its jobs, and the request to stop it.
 #pragma once
 
+#include "KMTTranscoder/Options/OptionCallbackRegistry.h"
 #include "Runtime/Foundation.h"
 
 #include <functional>
@@ -12,6 +13,8 @@
 class CTranscoderRun
 {
 public:
+    explicit CTranscoderRun(const CComPtr<COptionCallbackRegistry>& pCallbacks) : m_pCallbacks(pCallbacks) {}
+
     // Makes this thread the one that starts the next run. E_UNEXPECTED while an earlier run has jobs left; a client
     // that has seen the last one's end may start again at once, and waits here for the events that are left.
     HRESULT Claim();
@@ -29,7 +32,9 @@ public:
     HANDLE GetStopEvent() const { return m_stop.GetHandle(); }
 
     bool IsOwnThread() const;
-    void WaitForEnd(); // returns at once on the run's own thread
+    // Returns at once where the run waits for this thread, which is its own, calls one of its callbacks, or belongs to a
+    // transcoder that it waits for.
+    void WaitForEnd();
     void End();        // also leaves the thread
 
 private:
@@ -42,6 +47,7 @@ private:
     };
     void SetState(State state);
 
+    const CComPtr<COptionCallbackRegistry>& m_pCallbacks; // the transcoder's
     std::mutex m_lock;
     State m_state = State::Idle;
     std::thread m_thread;

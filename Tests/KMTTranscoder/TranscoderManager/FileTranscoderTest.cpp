@@ -172,6 +172,31 @@ TEST_F(FileTranscoder, PausesResumesAndCancels)
     EXPECT_TRUE(DecodeSound(target) == DecodeSound(folder.Path("long.flac"), "s16le", "-af atrim=10:30"));
 }
 
+TEST_F(FileTranscoder, ACallbackWaitsForTheEndOfAnotherOne)
+{
+    AddAsWave(MakeSound("long.flac", 440, 600));
+    TranscoderDriver other = *this;
+    ASSERT_EQ(other.transcoder->StartTranscoder(), S_OK);
+    other.WaitForProgress();
+
+    std::filesystem::create_directory(folder.Path("second"));
+    ASSERT_NO_FATAL_FAILURE(SetUp());
+    SetTargetFolder(folder.WidePath("second"));
+    AddAsWave(MakeSound("a.flac"));
+    std::ofstream(folder.Path("second/a.wav")) << "earlier";
+    const auto callback = Make<TargetCallback>();
+    callback->action = KMT_Action_Overwrite;
+    callback->then = [&] {
+        other.transcoder->CancelTranscoder();
+        EXPECT_EQ(other.JobResults(), std::vector<std::string>{"Aborted"});
+        EXPECT_EQ(Files(), Names{});
+        transcoder->CancelTranscoder(); // its own one can't be waited for
+    };
+    Register(callback->GetUnknown());
+    Run();
+    EXPECT_EQ(JobResults(), Names{"Aborted"});
+}
+
 TEST_F(FileTranscoder, GoesOnAfterACancelInTheMiddleOfTheList)
 {
     const std::string sound = MakeSound("song.wav");

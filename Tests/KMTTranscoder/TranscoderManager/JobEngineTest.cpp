@@ -3,6 +3,8 @@
 #include "Support/RecordingLogger.h"
 #include "Support/TranscoderDriver.h"
 
+#include <latch>
+
 namespace
 {
 using Events = std::vector<std::wstring>;
@@ -292,6 +294,24 @@ TEST(JobEngine, HandlersMayCancelStartAndRelease)
     EXPECT_EQ(recorder->Take(), all);
 }
 
+TEST(JobEngine, TwoCanCancelEachOther)
+{
+    Transcoder both[2];
+    std::latch meeting(2);
+    for (int i = 0; i < 2; ++i)
+        both[i] = MakeTranscoder({{.transcode = [&, i](auto*) {
+            meeting.arrive_and_wait();
+            return both[1 - i]->CancelTranscoder();
+        }}});
+    for (const auto& transcoder : both)
+        ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
+    for (const auto& transcoder : both)
+    {
+        EXPECT_EQ(transcoder->CancelTranscoder(), S_OK);
+        EXPECT_EQ(RootState(transcoder), TranscoderJobState_Aborted);
+    }
+}
+
 TEST(JobEngine, TheLastReleaseEndsTheRun)
 {
     Transcoder transcoder = MakeTranscoder({{.transcode = RunUntilAbort}, {}});
@@ -317,6 +337,8 @@ TEST(JobEngine, TellsWhenItCanPause)
     EXPECT_EQ(transcoder->PreventPause(), 2);
     EXPECT_FALSE(ask(&IKMTranscoder::CanPause));
     EXPECT_FALSE(ask(&IKMTranscoder::IsPaused));
+    EXPECT_FALSE(transcoder->IsPauseRequested()); // so the job goes on
+    EXPECT_EQ(transcoder->Pause(), E_UNEXPECTED);
     EXPECT_EQ(transcoder->AllowPause(), 2);
     transcoder->AllowPause();
     EXPECT_TRUE(ask(&IKMTranscoder::CanPause));
