@@ -96,7 +96,9 @@ public:
     HRESULT put_VideoDvd(IKMTVideoDvd* pVideoDvd) override
     {
         KM_TRY(CKMTranscoderDvdSource::put_VideoDvd(pVideoDvd));
-        const HRESULT hr = RegisterItemChangeCallback();
+        HRESULT hr = RegisterItemChangeCallback();
+        if (SUCCEEDED(hr) && m_pClientProfile)
+            hr = ApplyProfile(m_pClientProfile);
         if (FAILED(hr))
             m_pRootProgress->SetErrorCode(KMT_Error_NotValidSource);
         return hr;
@@ -143,6 +145,13 @@ private:
     }
     HRESULT OnGenericProfileChanged(IKMTranscoderProfileGeneric* pProfile)
     {
+        const HRESULT hr = ApplyProfile(pProfile);
+        if (SUCCEEDED(hr) || !GetVideoDvd()) // without a disc it waits for one
+            m_pClientProfile = pProfile;
+        return hr;
+    }
+    HRESULT ApplyProfile(IKMTranscoderProfileGeneric* pProfile)
+    {
         CComPtr<IKMVideoDvdConfig> pConfig;
         CComPtr<IKMProfilePropertyContainer> pGeneral;
         KM_TRY(pProfile ? GetConfig(&pConfig) : E_POINTER);
@@ -157,6 +166,7 @@ private:
         return S_OK;
     }
 
+    CComPtr<IKMTranscoderProfileGeneric> m_pClientProfile; // for each new disc
 };
 } // namespace
 
