@@ -53,6 +53,24 @@ HRESULT ForEachAudioTrack(IKMCdRipDiscInfo* pDiscInfo,
     return S_OK;
 }
 
+HRESULT DescribeAudioCd(IKMCdRipDiscInfo* pDiscInfo, std::wstring& description)
+{
+    description.clear();
+    return ForEachAudioTrack(pDiscInfo, [&](IKMCdRipTrackInfo* pTrackInfo, LONG index) {
+        LONG first = 0, length = 0;
+        CComPtr<IKMCFPropertyView> pMetaData;
+        CMetaDataMap metaData;
+        KM_TRY(pTrackInfo->GetFirstBlock(&first));
+        KM_TRY(pTrackInfo->GetTrackLength(&length));
+        KM_TRY(pTrackInfo->GetTrackMetaData(&pMetaData));
+        KM_TRY(TakeCdMetaData(pMetaData, metaData));
+        CComBSTR title;
+        metaData.GetMetaDataValue(KMT_METADATA_TITLE, &title);
+        description += KMRuntimeLogger::FormatString(L"%d %d %d %s\n", index, first, length, title.Text());
+        return S_OK;
+    });
+}
+
 HRESULT CKMItemConfiguratorAudioCDRoot::Create(IKMCdRipDiscInfo* pDiscInfo, CKMItemConfiguratorAudioCDRoot** ppRoot)
 {
     return CreateRoot(ppRoot, pDiscInfo);

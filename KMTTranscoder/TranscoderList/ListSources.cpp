@@ -173,13 +173,17 @@ void CListSources::RemoveAudioCdItems()
 HRESULT CListSources::SetDrivePath(BSTR path)
 try
 {
-    m_bstrDrivePath = CComBSTR(path);
-    if (!m_bstrDrivePath.Length())
-        return S_OK;
-    RemoveAudioCdItems();
     CComPtr<IKMCdRipDiscAccess> pDiscAccess;
-    KM_TRY(OpenAudioCd(m_bstrDrivePath, *m_pRootProgress, &pDiscAccess));
-    return LoadCdRipDiscAccess(pDiscAccess);
+    const CComBSTR newPath(path);
+    m_bstrDrivePath.Empty(); // a refused path leaves none behind
+    if (newPath.Length())
+    {
+        RemoveAudioCdItems();
+        KM_TRY(OpenAudioCd(newPath, *m_pRootProgress, &pDiscAccess));
+        KM_TRY(LoadCdRipDiscAccess(pDiscAccess));
+    }
+    m_bstrDrivePath = newPath;
+    return S_OK;
 }
 KM_END_METHOD
 

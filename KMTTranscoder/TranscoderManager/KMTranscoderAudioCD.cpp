@@ -97,6 +97,7 @@ private:
 
     CComPtr<IKMCdRipDiscAccess> m_pCdRipDiscAccess;
     CComPtr<CKMItemConfiguratorAudioCDRoot> m_pRootItem;
+    std::wstring m_strDescription; // of its disc
     CComPtr<COptionActionOnError> m_pOptionActionOnError;
 };
 
@@ -123,9 +124,14 @@ HRESULT CKMTranscoderAudioCD::LoadAudioCD()
 {
     if (!m_pCdRipDiscAccess)
         return E_POINTER;
-    m_pRootItem = nullptr;
     CComPtr<IKMCdRipDiscInfo> pDiscInfo;
+    std::wstring description;
     KM_CHECK_CALL(m_pCdRipDiscAccess->GetDiscInfo(&pDiscInfo));
+    KM_TRY(DescribeAudioCd(pDiscInfo, description));
+    if (m_pRootItem && description == m_strDescription)
+        return S_OK; // the client's choices stay
+    m_strDescription = std::move(description);
+    m_pRootItem = nullptr;
     return CKMItemConfiguratorAudioCDRoot::Create(pDiscInfo, &m_pRootItem);
 }
 

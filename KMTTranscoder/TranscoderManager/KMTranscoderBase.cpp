@@ -2,6 +2,17 @@
 
 #include "Runtime/Foundation.h"
 
+namespace
+{
+HRESULT CopyPath(BSTR path, CComBSTR& copy)
+{
+    return Guarded([&] {
+        copy = path ? CComBSTR(static_cast<int>(SysStringLen(path)), path) : CComBSTR();
+        return S_OK;
+    });
+}
+} // namespace
+
 // --------------------------------------------------------------------------------------------------- configurators
 HRESULT CKMTranscoderBase::OpenConfigurator(IKMTranscoderSource*, const std::wstring& name, IUnknown** ppConfigurator)
 {
@@ -9,35 +20,28 @@ HRESULT CKMTranscoderBase::OpenConfigurator(IKMTranscoderSource*, const std::wst
         return E_INVALIDARG;
     if (name != KMT_CONFIGURATOR_FOLDERPATH)
         return QuerySourceConfigurator(GetUnknown(), name, ppConfigurator);
-    return OpenFolderPath(m_bstrSourcePath, &CKMTranscoderBase::OnSetSourcePath, ppConfigurator);
+    return CreatePathConfigurator(
+        GetUnknown(), [this](BSTR* pPath) { return m_bstrSourcePath.CopyTo(pPath); },
+        [this](BSTR path) { return SetSourcePath(path); }, ppConfigurator);
 }
 
 // Every kind has a target folder, also those that don't list it.
 HRESULT CKMTranscoderBase::OpenConfigurator(IKMTranscoderTarget*, const std::wstring& name, IUnknown** ppConfigurator)
 {
-    return name == KMT_CONFIGURATOR_FOLDERPATH
-               ? OpenFolderPath(m_bstrTargetPath, &CKMTranscoderBase::OnSetTargetPath, ppConfigurator)
-               : E_INVALIDARG;
+    if (name != KMT_CONFIGURATOR_FOLDERPATH)
+        return E_INVALIDARG;
+    return CreatePathConfigurator(
+        GetUnknown(), [this](BSTR* pPath) { return m_bstrTargetPath.CopyTo(pPath); },
+        [this](BSTR path) { return CopyPath(path, m_bstrTargetPath); }, ppConfigurator);
 }
 
-HRESULT CKMTranscoderBase::OpenFolderPath(CComBSTR& path, HRESULT (CKMTranscoderBase::*onSet)(BSTR),
-                                          IUnknown** ppConfigurator)
+HRESULT CKMTranscoderBase::SetSourcePath(BSTR path)
 {
-    const auto get = [&path](BSTR* pPath) { return path.CopyTo(pPath); };
-    const auto set = [this, &path, onSet](BSTR newPath) {
-        return Guarded([&] {
-            if (IsEqualString(newPath, path))
-                return S_OK;
-            CComBSTR copy;
-            if (newPath)
-                copy = CComBSTR(static_cast<int>(SysStringLen(newPath)), newPath);
-            const HRESULT hr = (this->*onSet)(newPath);
-            if (SUCCEEDED(hr))
-                path = std::move(copy);
-            return hr;
-        });
-    };
-    return CreatePathConfigurator(GetUnknown(), get, set, ppConfigurator);
+    if (IsEmptyString(path) && !m_bstrSourcePath.Length())
+        return S_OK;
+    m_bstrSourcePath.Empty();
+    KM_TRY(Guarded([&] { return OnSetSourcePath(path); }));
+    return CopyPath(path, m_bstrSourcePath);
 }
 
 // ------------------------------------------------------------------------------------------------------ the object

@@ -66,9 +66,8 @@ protected:
     // Fills m_jobs; a failure or no job at all refuses the start.
     virtual HRESULT FindItemsToTranscode() = 0;
     virtual const wchar_t* GetRootName() const { return L"Root"; } // of the progress tree
-    // A failure refuses the new path.
+    // Opens what is there, also when the path is the same: it may be another disc. A failure leaves no path behind.
     virtual HRESULT OnSetSourcePath(BSTR) { return S_OK; }
-    virtual HRESULT OnSetTargetPath(BSTR) { return S_OK; }
     virtual void OnFinishTranscode() {} // after the last job
 
     template <class Option> HRESULT AddOption(const wchar_t* key, Option** ppOption = nullptr);
@@ -92,7 +91,7 @@ protected:
 private:
     HRESULT OpenConfigurator(IKMTranscoderSource*, const std::wstring& name, IUnknown** ppConfigurator) override;
     HRESULT OpenConfigurator(IKMTranscoderTarget*, const std::wstring& name, IUnknown** ppConfigurator) override;
-    HRESULT OpenFolderPath(CComBSTR& path, HRESULT (CKMTranscoderBase::*onSet)(BSTR), IUnknown** ppConfigurator);
+    HRESULT SetSourcePath(BSTR path);
 
     void JobStarterThread();
     void JobThread(CTranscoderJob* job);

@@ -381,8 +381,12 @@ TEST(JobEngine, HandsOutConfigurators)
     EXPECT_EQ(transcoder->pathCalls, 0);
     EXPECT_EQ(sourcePath->SetFolderPath(CComBSTR(L"/disc")), S_OK);
     transcoder->pathAnswer = E_ACCESSDENIED;
-    EXPECT_EQ(sourcePath->SetFolderPath(CComBSTR(L"/other")), E_ACCESSDENIED);
-    EXPECT_EQ(transcoder->pathCalls, 2);
+    EXPECT_EQ(sourcePath->SetFolderPath(CComBSTR(L"/other")), E_ACCESSDENIED); // and leaves no path behind
+    EXPECT_EQ(Text([&](BSTR* out) { return sourcePath->GetFolderPath(out); }), L"");
+    transcoder->pathAnswer = S_OK;
+    for (int time = 0; time < 2; ++time) // there may be another disc
+        EXPECT_EQ(sourcePath->SetFolderPath(CComBSTR(L"/disc")), S_OK);
+    EXPECT_EQ(transcoder->pathCalls, 4);
     EXPECT_EQ(targetPath->SetFolderPath(CComBSTR(L"/out")), S_OK);
 
     // A configurator keeps its transcoder.

@@ -211,6 +211,31 @@ TEST_F(AudioCdTranscoder, WithoutADiscNothingStarts)
     EXPECT_EQ(Files(), Names{});
 }
 
+TEST_F(AudioCdTranscoder, TheSamePathIsOpenedAgain)
+{
+    const CdImage first({{8}, {8}}), second({{9}});
+    const auto isTrackUsed = [&] {
+        LONG use = 0;
+        Option<IKMTranscoderOptionUseItem>(0, KMT_OPTION_USEITEM)->GetUseItem(&use);
+        return use == 1;
+    };
+    ASSERT_EQ(Load(first), S_OK);
+    Option<IKMTranscoderOptionUseItem>(0, KMT_OPTION_USEITEM)->SetUseItem(0);
+    SetGeneric(1, KMT_PROFILETYPE_AUDIO_WAVE);
+    EXPECT_TRUE(FAILED(Open(folder.Path("none.cue"))));
+    ASSERT_EQ(Open(folder.Path("disc.cue")), S_OK); // the same disc as before
+    EXPECT_FALSE(isTrackUsed());
+    Run();
+    EXPECT_EQ(Files(), Names{"Track 02.wav"});
+    EXPECT_TRUE(Sound("Track 02.wav") == first.samples[1]);
+
+    ASSERT_EQ(Load(second), S_OK); // under the same path
+    EXPECT_TRUE(isTrackUsed());
+    SetGeneric(0, KMT_PROFILETYPE_AUDIO_WAVE);
+    Run();
+    EXPECT_TRUE(Sound("Track 01.wav") == second.samples[0]);
+}
+
 TEST_F(AudioCdTranscoder, NoJobWritesOverTheImage)
 {
     const CdImage image({{5}, {5}});
