@@ -51,7 +51,8 @@ bool CKMItemConfiguratorDisc::IsSplitByChapter()
 
 std::wstring CKMItemConfiguratorDisc::Describe()
 {
-    std::wstring text = KMRuntimeLogger::FormatString(L"%d %s(", static_cast<LONG>(m_type), GetText(m_kind.durationKey));
+    std::wstring text =
+        KMRuntimeLogger::FormatString(L"%d %s(", static_cast<LONG>(m_type), GetText(m_kind.durationKey));
     for (const auto& child : GetChildren())
         text += child->Describe();
     return text + L")";

@@ -131,7 +131,8 @@ protected:
         ChosenItems items;
         KM_TRY(this->GetOpenedDisc(&disc));
         Kind.findItems(*disc.pRoot, items);
-        const auto pExistingTargets = std::make_shared<CExistingTargets>(m_pActionOnError, this->m_pOptionCallbackRegistry);
+        const auto pExistingTargets =
+            std::make_shared<CExistingTargets>(m_pActionOnError, this->m_pOptionCallbackRegistry);
         pExistingTargets->Protect(pExistingTargets->ProtectSource(disc.path)); // also a path that is no URI
         for (const ChosenItem& item : items)
         {

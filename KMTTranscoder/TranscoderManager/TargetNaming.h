@@ -19,7 +19,8 @@ enum class TrackNameForm
 };
 std::wstring GetDefaultTrackName(LONG number, CMetaDataMap& metaData, TrackNameForm form);
 
-// At a whole character, so that the name with its extension, and a number like " (1000)", is one that file systems take.
+// At a whole character, so that the name with its extension, and a number like " (1000)", is one that file systems
+// take.
 std::wstring CutFileName(std::wstring name, const std::wstring& extension);
 void AppendPathSeparator(std::wstring& path);
 // Appends the extension unless the name ends with it, in whatever case.

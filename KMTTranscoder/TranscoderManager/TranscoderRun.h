@@ -32,10 +32,10 @@ public:
     HANDLE GetStopEvent() const { return m_stop.GetHandle(); }
 
     bool IsOwnThread() const;
-    // Returns at once where the run waits for this thread, which is its own, calls one of its callbacks, or belongs to a
-    // transcoder that it waits for.
+    // Returns at once where the run waits for this thread, which is its own, calls one of its callbacks, or belongs to
+    // a transcoder that it waits for.
     void WaitForEnd();
-    void End();        // also leaves the thread
+    void End(); // also leaves the thread
 
 private:
     enum class State

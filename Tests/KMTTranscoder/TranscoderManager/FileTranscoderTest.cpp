@@ -178,6 +178,7 @@ TEST_F(FileTranscoder, ACallbackWaitsForTheEndOfAnotherOne)
     TranscoderDriver other = *this;
     ASSERT_EQ(other.transcoder->StartTranscoder(), S_OK);
     other.WaitForProgress();
+    EXPECT_EQ(other.transcoder->Pause(), S_OK);
 
     std::filesystem::create_directory(folder.Path("second"));
     ASSERT_NO_FATAL_FAILURE(SetUp());

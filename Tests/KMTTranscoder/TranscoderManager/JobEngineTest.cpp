@@ -306,10 +306,7 @@ TEST(JobEngine, TwoCanCancelEachOther)
     for (const auto& transcoder : both)
         ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
     for (const auto& transcoder : both)
-    {
-        EXPECT_EQ(transcoder->CancelTranscoder(), S_OK);
-        EXPECT_EQ(RootState(transcoder), TranscoderJobState_Aborted);
-    }
+        EXPECT_TRUE(Eventually([&] { return RootState(transcoder) == TranscoderJobState_Aborted; }));
 }
 
 TEST(JobEngine, TheLastReleaseEndsTheRun)

@@ -66,8 +66,8 @@ TEST(TargetNaming, CutsNamesThatNoFileCanHave)
     {
         std::wstring name;
         size_t kept;
-    } cases[] = {{std::wstring(244, L'a'), 244}, {std::wstring(245, L'a'), 244}, {std::wstring(200, L'é'), 122},
-                 {std::wstring(200, L'東'), 81},  {std::wstring(242, L'a') + tone, 242}, {L"", 0}};
+    } cases[] = {{std::wstring(244, L'a'), 244}, {std::wstring(245, L'a'), 244},        {std::wstring(200, L'é'), 122},
+                 {std::wstring(200, L'東'), 81}, {std::wstring(242, L'a') + tone, 242}, {L"", 0}};
     for (const auto& [name, kept] : cases)
         EXPECT_EQ(CutFileName(name, L".mp3"), name.substr(0, kept)) << name.size();
 }

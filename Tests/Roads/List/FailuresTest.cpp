@@ -87,7 +87,10 @@ TEST_F(ListFailures, ATrackBreaksOffInItsMiddle)
     const CdImage image({{30}, {600}, {30}});
     int failures = 1;
     Insert(image)->afterRead = [&](ULONG first, ULONG, ULONG&) {
-        return first > 400 && first < 630 && std::exchange(failures, std::max(failures - 1, 0)) ? E_FAIL : S_OK;
+        if (first <= 400 || first >= 630 || !std::exchange(failures, std::max(failures - 1, 0)))
+            return S_OK;
+        Sleep(200); // drives try for a while, and what was read is written meanwhile
+        return E_FAIL;
     };
     SetAll(KMT_PROFILETYPE_AUDIO_WAVE);
     const auto callback = Make<RipCallback>();
