@@ -102,8 +102,8 @@ enum KMT_Action : LONG
 {
     KMT_Action_None = 0, // a callback leaves it to the option; an existing target gets another name
     KMT_Action_Stop = 1,
-    // An existing target stays and its job is left out. A list goes on after a failed item, which may then read
-    // Finished with the part that was written (Docs/lists.md).
+    // An existing target stays and its job is left out. A list goes on after a failed item, and the part that was
+    // written stays (Docs/lists.md).
     KMT_Action_Skip = 2,
     KMT_Action_Retry = 3,
     KMT_Action_Overwrite = 4, // an existing target; a failed item of a list is tried again
@@ -409,8 +409,8 @@ struct IKMTranscoderProgressOptionAudioCDTrackNumber : IUnknown
 
 // Source facts and metadata
 
-// Only the items of a list know their source. That of a file transcoder's item is empty: ask IKMDSMetaDataExtractor
-// (KavoServices.h) about the file.
+// Only a realtime session tells facts here. Those of a transcoder's items are empty, before and after a run: ask
+// IKMDSMetaDataExtractor (KavoServices.h) about the file.
 struct IKMTranscoderOptionGetSourceInfo : IUnknown
 {
     static constexpr IID iid = "{75DB7E75-D5EE-4584-8036-7734C9CFF7D3}"_guid;

@@ -5,6 +5,7 @@
 #include "KMTTranscoder/ItemConfigurator/OptionEstimatedOutputSize.h"
 #include "KMTTranscoder/Options/ProfileOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
+#include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
@@ -12,6 +13,19 @@ namespace
 {
 constexpr LONG BlocksPerSecond = 75;
 } // namespace
+
+HRESULT OpenAudioCd(BSTR bstrPath, CTranscoderProgress& root, IKMCdRipDiscAccess** ppDisc,
+                    const KMRuntimeLogger::Location& caller)
+{
+    CComPtr<IKMCdRipDiscAccessFactory> pDiscAccessFactory;
+    HRESULT hr = KM_CALL_AT(caller, pDiscAccessFactory.CoCreateInstance(CLSID_KMCdRipDiscAccessFactory));
+    if (FAILED(hr))
+        root.SetErrorCode(KMT_Error_ComponentMissing);
+    else if (hr = KM_CALL_AT(caller, pDiscAccessFactory->CreateDiscAccessFromDrive(bstrPath, 0, NULL, ppDisc));
+             FAILED(hr))
+        root.SetErrorCode(KMT_Error_NotValidCD);
+    return hr;
+}
 
 HRESULT TakeCdMetaData(IKMCFPropertyView* pView, CMetaDataMap& map, bool replace)
 {
@@ -37,6 +51,24 @@ HRESULT ForEachAudioTrack(IKMCdRipDiscInfo* pDiscInfo,
             KM_TRY(use(pTrackInfo, i));
     }
     return S_OK;
+}
+
+HRESULT DescribeAudioCd(IKMCdRipDiscInfo* pDiscInfo, std::wstring& description)
+{
+    description.clear();
+    return ForEachAudioTrack(pDiscInfo, [&](IKMCdRipTrackInfo* pTrackInfo, LONG index) {
+        LONG first = 0, length = 0;
+        CComPtr<IKMCFPropertyView> pMetaData;
+        CMetaDataMap metaData;
+        KM_TRY(pTrackInfo->GetFirstBlock(&first));
+        KM_TRY(pTrackInfo->GetTrackLength(&length));
+        KM_TRY(pTrackInfo->GetTrackMetaData(&pMetaData));
+        KM_TRY(TakeCdMetaData(pMetaData, metaData));
+        CComBSTR title;
+        metaData.GetMetaDataValue(KMT_METADATA_TITLE, &title);
+        description += KMRuntimeLogger::FormatString(L"%d %d %d %s\n", index, first, length, title.Text());
+        return S_OK;
+    });
 }
 
 HRESULT CKMItemConfiguratorAudioCDRoot::Create(IKMCdRipDiscInfo* pDiscInfo, CKMItemConfiguratorAudioCDRoot** ppRoot)

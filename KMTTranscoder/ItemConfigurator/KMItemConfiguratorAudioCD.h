@@ -2,14 +2,22 @@
 #pragma once
 
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorBase.h"
+#include "Runtime/KMRuntimeLogger.h"
 
 #include <KavoDiscs.h>
 
 #include <functional>
 
+class CTranscoderProgress;
+
+// The disc in a drive, or that of an image. A failure gives the root its code.
+HRESULT OpenAudioCd(BSTR bstrPath, CTranscoderProgress& root, IKMCdRipDiscAccess** ppDisc,
+                    const KMRuntimeLogger::Location& caller = KMRuntimeLogger::Location::current());
 // In their order, until one fails. Data tracks count in the index.
 HRESULT ForEachAudioTrack(IKMCdRipDiscInfo* pDiscInfo,
                           const std::function<HRESULT(IKMCdRipTrackInfo*, LONG index)>& use);
+// Where its tracks lie and what they are called: the same text means the same disc.
+HRESULT DescribeAudioCd(IKMCdRipDiscInfo* pDiscInfo, std::wstring& description);
 // The values of a disc or a track under the engine's keys, in place of the map's or merged into them.
 HRESULT TakeCdMetaData(IKMCFPropertyView* pView, CMetaDataMap& map, bool replace = true);
 

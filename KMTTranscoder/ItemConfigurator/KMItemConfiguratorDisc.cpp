@@ -49,6 +49,15 @@ bool CKMItemConfiguratorDisc::IsSplitByChapter()
            SUCCEEDED(option->GetSplitByChapter(&split)) && split == 1;
 }
 
+std::wstring CKMItemConfiguratorDisc::Describe()
+{
+    std::wstring text =
+        KMRuntimeLogger::FormatString(L"%d %s(", static_cast<LONG>(m_type), GetText(m_kind.durationKey));
+    for (const auto& child : GetChildren())
+        text += child->Describe();
+    return text + L")";
+}
+
 // What can't be read leaves no old values behind.
 HRESULT CKMItemConfiguratorDisc::ReadMetaData()
 {

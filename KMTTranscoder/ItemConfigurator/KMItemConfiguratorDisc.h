@@ -45,6 +45,8 @@ public:
     // Empty when the value can't be read.
     std::wstring GetText(const wchar_t* key);
     bool IsSplitByChapter();
+    // What there is below the node: the same text on two roots means the same disc.
+    std::wstring Describe();
 
 protected:
     // The options that a type of node has, beside the use flag.

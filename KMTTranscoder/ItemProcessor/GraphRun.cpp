@@ -358,5 +358,6 @@ bool CGraphRun::OnAsfMuxerDeadlockCheck()
     if (now - m_dwLastPositionTick <= m_standstill.longest)
         return false;
     KM_LOG(Warning, m_standstill.warning);
+    m_graph.m_pProgress->SetErrorCode(KMT_Error_CannotUseSource); // stopping may take long
     return true;
 }

@@ -13,12 +13,7 @@ const GUID CallbackInterfaces[] = {
     IKMTCallbackThumbnail::iid,       IKMTCallbackVideoDvdItemChange::iid,
 };
 
-thread_local int t_nCallsOfClients = 0;
-struct CCallOfClient
-{
-    CCallOfClient() { ++t_nCallsOfClients; }
-    ~CCallOfClient() { --t_nCallsOfClients; }
-};
+thread_local const COptionCallbackRegistry* t_pCaller = nullptr;
 
 bool ClearAction(LONG* pAction)
 {
@@ -73,9 +68,9 @@ HRESULT COptionCallbackRegistry::Unregister(LONG cookie)
     return S_OK;
 }
 
-bool COptionCallbackRegistry::IsCallingClient()
+const COptionCallbackRegistry* COptionCallbackRegistry::GetCaller()
 {
-    return t_nCallsOfClients > 0;
+    return t_pCaller;
 }
 
 bool COptionCallbackRegistry::HasCallback(LONG id)
@@ -92,8 +87,10 @@ HRESULT COptionCallbackRegistry::Fire(CallbackId id, HRESULT (Callback::*method)
     CComPtr<Callback> callback; // keeps the object when it unregisters itself
     if (entry == m_entries.end() || FAILED(entry->second.object.QueryInterface(&callback)))
         return S_OK;
-    const CCallOfClient call;
-    return (callback.p->*method)(arguments...);
+    const auto* const outer = std::exchange(t_pCaller, this);
+    const HRESULT hr = (callback.p->*method)(arguments...);
+    t_pCaller = outer;
+    return hr;
 }
 
 HRESULT COptionCallbackRegistry::FireGeneralError(KMT_Error code, LONG* pAction)

@@ -25,8 +25,8 @@ public:
     HRESULT Register(VARIANT callback, LONG* pCookie) override;
     HRESULT Unregister(LONG cookie) override;
 
-    // This thread is inside a client's callback, of whichever registry.
-    static bool IsCallingClient();
+    // The one that calls a client's callback on this thread; null outside of callbacks.
+    static const COptionCallbackRegistry* GetCaller();
     bool HasCallback(LONG id);
     // Without a callback each succeeds with the action 0.
     HRESULT FireGeneralError(KMT_Error code, LONG* pAction);

@@ -198,8 +198,32 @@ HRESULT CTranscoderProgress::SetJobState(TranscoderJobState state)
     return S_OK;
 }
 
+void CTranscoderProgress::SetEndCallback(std::function<void()> onEnd)
+{
+    const ObjectLock lock(this);
+    m_onEnd.swap(onEnd);
+}
+
+void CTranscoderProgress::SetNextJob(CTranscoderProgress* pNext)
+{
+    pNext->SetJobState(TranscoderJobState_Pending);
+    SetEndCallback([pNext = CComPtr(pNext)] { pNext->SetJobState(TranscoderJobState_Running); });
+}
+
+void CTranscoderProgress::AnnounceEnd()
+{
+    std::function<void()> onEnd; // called without the lock
+    {
+        const ObjectLock lock(this);
+        m_onEnd.swap(onEnd);
+    }
+    if (onEnd)
+        onEnd();
+}
+
 HRESULT CTranscoderProgress::CommitDelayedState()
 {
+    AnnounceEnd();
     const ObjectLock lock(this);
     m_eJobState = m_eDelayedJobState.Get();
     return S_OK;
@@ -216,6 +240,8 @@ HRESULT CTranscoderProgress::GetDelayedJobState(TranscoderJobState* pState)
 
 HRESULT CTranscoderProgress::SetErrorCode(KMT_Error code)
 {
+    if (code != KMT_Error_NoError)
+        AnnounceEnd();
     const ObjectLock lock(this);
     return m_pErrorReport ? m_pErrorReport->SetErrorCode(code) : E_POINTER;
 }

@@ -6,6 +6,7 @@
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "Runtime/WatchedVariable.h"
 
+#include <functional>
 #include <vector>
 
 std::wstring JobStateToString(TranscoderJobState state);
@@ -40,6 +41,10 @@ public:
     // Final states show once they are committed, when the job's graph is gone.
     HRESULT SetJobState(TranscoderJobState state);
     HRESULT CommitDelayedState();
+    // Called once, before the node reads Finished, Aborted or Failed.
+    void SetEndCallback(std::function<void()> onEnd);
+    // That one reads Running before the end of this one shows, so their parent doesn't seem to have ended in between.
+    void SetNextJob(CTranscoderProgress* pNext);
     HRESULT GetDelayedJobState(TranscoderJobState* pState);
     // The first error stays.
     HRESULT SetErrorCode(KMT_Error code);
@@ -49,9 +54,12 @@ public:
     HRESULT SetProgress(double progress);
 
 private:
+    void AnnounceEnd();
+
     std::vector<CComPtr<CTranscoderProgress>> m_children;
     CComPtr<COptionContainer> m_pOptionContainer;
     CComPtr<CProgressOptionErrorReport> m_pErrorReport;
+    std::function<void()> m_onEnd;
     double m_progress = -1.0;
     CComBSTR m_name;
     KMRuntimeLogger::CRuntimeLoggerWatchedVariable<TranscoderJobState> m_eJobState{

@@ -78,6 +78,8 @@ HRESULT CKMTranscoderItem::SetConfigurator(CKMTranscoderItemConfigurator* pItemC
     if (!pItemConfigurator)
         return E_POINTER;
     m_pItemToTranscode = pItemConfigurator;
+    for (const std::wstring& language : pItemConfigurator->GetAudioLanguages())
+        m_audioLanguages.push_back({language});
     KM_TRY(SetProfile(m_profileWrapper));
     KM_CHECK_CALL(pItemConfigurator->GetItemOptions(&m_pOptions));
     KM_TRY(m_pGraphFactoryRegistry.Result());
@@ -195,6 +197,8 @@ HRESULT CKMTranscoderItem::BuildGraph()
     m_nVideoStreamCount = static_cast<ULONG>(m_videoPinList.size());
     m_nAudioStreamCount = static_cast<ULONG>(m_audioPinList.size());
     KM_TRY(Report(AppendEncoderPart(), KMT_Error_BuildEncoderGraph));
+    if (m_format.hasLanguages)
+        SetStreamLanguages(m_audioPinList, m_audioLanguages, Iso639LanguageTable::FindByCode);
     m_nPassCount = m_profileWrapper.GetEncodingPass() >= 2 ? 2 : 1;
     m_videoPinList.clear();
     m_audioPinList.clear();

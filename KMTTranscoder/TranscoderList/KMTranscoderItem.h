@@ -6,6 +6,7 @@
 
 #include "Interfaces/KMTTranscoders.h"
 #include "KMTTranscoder/ItemProcessor/GraphRun.h"
+#include "KMTTranscoder/ItemProcessor/TargetStreams.h"
 #include "KMTTranscoder/Options/OptionCallbackRegistry.h"
 
 #include <KavoDiscs.h>
@@ -57,6 +58,7 @@ private:
     CComPtr<IKMTranscoderOptions> m_pOptions;
     CComPtr<IKMRTTObjectInfo> m_pObjectInfo;
     PinList m_videoPinList, m_audioPinList;
+    std::vector<StreamLanguage> m_audioLanguages;
     std::wstring m_strSourceUri; // empty unless the source is a file
     CGraphRun m_run;
     KMRuntimeLogger::CObjectLifetime m_lifetime;

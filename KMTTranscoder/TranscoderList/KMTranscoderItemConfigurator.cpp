@@ -72,6 +72,7 @@ HRESULT CKMTranscoderItemConfigurator::Initialize(BSTR wszSourceFileUri)
     KM_LOG(Info, L"Initialize ( %s )", wszSourceFileUri);
     StreamCountInfo streams;
     KM_TRY(ReadSource(wszSourceFileUri, streams));
+    m_audioLanguages = streams.audioLanguages;
     LONG seconds = 1, trackNumber = 0;
     m_MetaData.GetMetaDataValue(KMT_METADATA_DURATION, &seconds);
     m_MetaData.GetMetaDataValue(KMT_METADATA_TRACKNUMBER, &trackNumber);

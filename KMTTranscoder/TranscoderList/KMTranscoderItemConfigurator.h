@@ -37,6 +37,9 @@ public:
         return {profile.typed, profile.generic};
     }
 
+    // Of a file's sounds, in their order.
+    const std::vector<std::wstring>& GetAudioLanguages() const { return m_audioLanguages; }
+
     // For tracks.
     HRESULT GetTrackInfo(IKMCdRipTrackInfo** ppTrackInfo) const;
     HRESULT ReloadMetaDataFromDisc();
@@ -55,5 +58,6 @@ private:
     CComPtr<COptionGenericProfileEx> m_pGenericProfile;
     CComPtr<COptionSetEncoderProfileEx> m_pEncoderProfile;
     CComPtr<COptionGetSourceInfo> m_pSourceInfo;
+    std::vector<std::wstring> m_audioLanguages;
     bool m_bIsVideo = false;
 };

@@ -4,23 +4,13 @@
 #include "KMTTranscoder/TranscoderList/ListSources.h"
 #include "KMTTranscoder/TranscoderManager/Configurators.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderKinds.h"
+#include "KMTTranscoder/TranscoderManager/TranscoderRun.h"
 #include "Runtime/Foundation.h"
-#include "Runtime/RunnableThread.h"
 
-#include <atomic>
 #include <iterator>
-#include <memory>
-#include <mutex>
 
 namespace
 {
-using EventHandle = std::unique_ptr<void, BOOL (*)(HANDLE)>;
-
-// Whose worker this thread is.
-thread_local const void* t_pList = nullptr;
-
-// The worker holds no reference to the list. m_threadLock guards the thread's handle and is held while a client waits
-// for the worker, so the worker never takes it.
 class CKMTranscoderList : public IKMTranscoder,
                           public IKMTranscoderOld,
                           public CConfiguratorList<IKMTranscoderSource>,
@@ -95,22 +85,14 @@ private:
     }
     CComPtr<CEditingEngineErrorCallback> MakeEditingEngineCallback();
 
-    HRESULT RefuseStart();
-    HRESULT StartWorker();
-    void StopWorker();
-    LONG TranscoderWorker();
+    void TranscoderWorker();
     HRESULT RunItems();
 
-    CComThreadRunnableAdapter<CKMTranscoderList> m_TranscoderWorkerRunnable{this, &CKMTranscoderList::TranscoderWorker};
-    CRunnableThread m_TranscoderWorkerThread{&m_TranscoderWorkerRunnable, "Transcoder worker thread"};
-    std::mutex m_threadLock;
-    // A client that has seen the last job's end may start again at once, although the worker has events left to raise.
-    std::atomic<bool> m_bHasJobsLeft{false};
-    const EventHandle m_hETranscoderWorkerStop{CreateEventW(nullptr, TRUE, FALSE, nullptr), &CloseHandle};
-    const EventHandle m_hETranscoderWorkerStarted{CreateEventW(nullptr, FALSE, FALSE, nullptr), &CloseHandle};
+    CWindowsEvent m_started{false, true};
     CKMCFEventSubscriptionManager m_EventSubscriptionManager;
     std::wstring m_strTargetFolder;
     CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
+    CTranscoderRun m_run{m_pOptionCallbackRegistry};
     CComPtr<COptionActionOnError> m_pActionOnError;
     CComPtr<COptionEEActionOnError> m_pEEActionOnError;
     KMRuntimeLogger::CRuntimeLoggerWatchedVariable<bool> m_bIsThreadRunning{
@@ -120,8 +102,6 @@ private:
 
 HRESULT CKMTranscoderList::FinalConstruct()
 {
-    if (!m_hETranscoderWorkerStop || !m_hETranscoderWorkerStarted)
-        return E_FAIL;
     KM_TRY(CListSources::FinalConstruct());
     KM_TRY(AddAndKeepOption(KMT_OPTION_CALLBACKREGISTRY, m_pOptionCallbackRegistry));
     KM_TRY(AddAndKeepOption(KMT_OPTION_ACTIONONERROR, m_pActionOnError));
@@ -131,7 +111,7 @@ HRESULT CKMTranscoderList::FinalConstruct()
 
 void CKMTranscoderList::FinalRelease()
 {
-    StopWorker();
+    m_run.End();
     m_EventSubscriptionManager.Shutdown();
     if (m_pRootProgress)
         m_pRootProgress->Reset();
@@ -142,8 +122,7 @@ CComPtr<CEditingEngineErrorCallback> CKMTranscoderList::MakeEditingEngineCallbac
 {
     CComPtr<CEditingEngineErrorCallback> pCallback;
     CEditingEngineErrorCallback::Create(
-        m_pOptionCallbackRegistry, m_pEEActionOnError, [this] { SetEvent(m_hETranscoderWorkerStop.get()); },
-        &pCallback);
+        m_pOptionCallbackRegistry, m_pEEActionOnError, [this] { m_run.RequestStop(); }, &pCallback);
     return pCallback;
 }
 
@@ -191,74 +170,52 @@ try
 KM_END_METHOD
 
 // --------------------------------------------------------------------------------------------------------- the run
+// Returns once the jobs are built and Started is raised, so a handler can't call it.
 HRESULT CKMTranscoderList::StartTranscoder()
 {
     KM_PROFILE_SCOPE();
     KM_LOG(Info, L"StartTranscoder");
     HRESULT hr = S_OK;
     KM_HRESULT_SCOPE(&hr);
-    return hr = m_bHasJobsLeft || t_pList == this ? RefuseStart() : StartWorker();
-}
-
-HRESULT CKMTranscoderList::RefuseStart()
-{
-    m_pRootProgress->SetErrorCode(KMT_Error_CannotRestart);
-    return E_UNEXPECTED;
-}
-
-// Returns once the jobs are built and Started is raised.
-HRESULT CKMTranscoderList::StartWorker()
-{
-    const std::lock_guard lock(m_threadLock);
-    if (m_bHasJobsLeft)
-        return RefuseStart();
-    m_TranscoderWorkerThread.Wait();
-    ResetEvent(m_hETranscoderWorkerStop.get());
-    m_bHasJobsLeft = true;
-    if (m_TranscoderWorkerThread.Start())
+    hr = m_run.IsOwnThread() ? E_UNEXPECTED : m_run.Claim();
+    if (FAILED(hr))
     {
-        const HANDLE handles[] = {m_hETranscoderWorkerStarted.get(), m_TranscoderWorkerThread.GetHandle()};
-        if (WaitForMultipleObjects(std::size(handles), handles, FALSE, INFINITE) == WAIT_OBJECT_0)
-            return S_OK;
+        m_pRootProgress->SetErrorCode(KMT_Error_CannotRestart);
+        return hr;
     }
-    m_bHasJobsLeft = false;
-    return E_FAIL;
+    hr = Guarded([this] {
+        m_started.Reset();
+        m_run.Start([this] { TranscoderWorker(); });
+        return S_OK;
+    });
+    if (FAILED(hr))
+        m_run.GiveUp();
+    else
+        m_started.Wait(INFINITE);
+    return hr;
 }
 
 HRESULT CKMTranscoderList::CancelTranscoder()
 {
     KM_PROFILE_SCOPE();
     KM_LOG(Info, L"CancelTranscoder");
-    // Handlers can't wait for their own thread, nor callbacks for the worker, which waits for them.
-    if (t_pList == this || COptionCallbackRegistry::IsCallingClient())
-        SetEvent(m_hETranscoderWorkerStop.get());
-    else
-        StopWorker();
+    m_run.RequestStop();
+    m_run.WaitForEnd();
     return S_OK;
 }
 
-void CKMTranscoderList::StopWorker()
-{
-    const std::lock_guard lock(m_threadLock);
-    if (!m_TranscoderWorkerThread.IsRunning())
-        return;
-    SetEvent(m_hETranscoderWorkerStop.get());
-    m_TranscoderWorkerThread.Wait();
-}
-
-LONG CKMTranscoderList::TranscoderWorker()
+void CKMTranscoderList::TranscoderWorker()
 {
     KM_PROFILE_SCOPE();
     KM_LOG(Info, L"TranscoderWorker started");
-    t_pList = this;
     m_bIsThreadRunning = true;
     HRESULT hr = S_OK;
     KM_HRESULT_SCOPE(&hr);
     hr = Guarded([this] { return RunItems(); });
-    m_bHasJobsLeft = false;
-    m_EventSubscriptionManager.RaiseNamedEvent(KMT_EVENT_COMPLETED);
+    m_started.Set(); // whatever came in between
     m_bIsThreadRunning = false;
-    return SUCCEEDED(hr) ? 0 : -1;
+    m_run.SetDone();
+    m_EventSubscriptionManager.RaiseNamedEvent(KMT_EVENT_COMPLETED);
 }
 
 HRESULT CKMTranscoderList::RunItems()
@@ -279,12 +236,12 @@ HRESULT CKMTranscoderList::RunItems()
                         .pCallbackRegistry = m_pOptionCallbackRegistry,
                         .pActionOnError = m_pActionOnError,
                         .pEEActionOnError = m_pEEActionOnError,
-                        .hStopEvent = m_hETranscoderWorkerStop.get(),
-                        .onLastJobDone = [this] { m_bHasJobsLeft = false; }});
+                        .hStopEvent = m_run.GetStopEvent(),
+                        .onLastJobDone = [this] { m_run.SetLastJobDone(); }});
     HRESULT hr = KMRuntimeLogger::CheckCall(worker.AddChildJobs(), L"AddChildJobs()");
     if (SUCCEEDED(hr))
         hr = KM_CALL(m_EventSubscriptionManager.RaiseNamedEvent(KMT_EVENT_STARTED));
-    SetEvent(m_hETranscoderWorkerStarted.get());
+    m_started.Set();
     if (SUCCEEDED(hr))
         return worker.RunJobs();
     worker.AbortPendingJobs();

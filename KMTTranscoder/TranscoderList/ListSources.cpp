@@ -182,16 +182,17 @@ void CListSources::RemoveAudioCdItems()
 HRESULT CListSources::SetDrivePath(BSTR path)
 try
 {
-    m_bstrDrivePath = CComBSTR(path);
-    if (!m_bstrDrivePath.Length())
-        return S_OK;
-    RemoveAudioCdItems();
-    CComPtr<IKMCdRipDiscAccessFactory> pFactory;
     CComPtr<IKMCdRipDiscAccess> pDiscAccess;
-    KM_TRY(Report(pFactory.CoCreateInstance(CLSID_KMCdRipDiscAccessFactory), KMT_Error_ComponentMissing));
-    KM_TRY(
-        Report(pFactory->CreateDiscAccessFromDrive(m_bstrDrivePath, 0, nullptr, &pDiscAccess), KMT_Error_NotValidCD));
-    return LoadCdRipDiscAccess(pDiscAccess);
+    const CComBSTR newPath(path);
+    m_bstrDrivePath.Empty(); // a refused path leaves none behind
+    if (newPath.Length())
+    {
+        RemoveAudioCdItems();
+        KM_TRY(OpenAudioCd(newPath, *m_pRootProgress, &pDiscAccess));
+        KM_TRY(LoadCdRipDiscAccess(pDiscAccess));
+    }
+    m_bstrDrivePath = newPath;
+    return S_OK;
 }
 KM_END_METHOD
 

@@ -125,7 +125,7 @@ void CListWorker::AbortPendingJobs()
 {
     for (const Job& job : m_Jobs)
         if (TranscoderJobState state{};
-            SUCCEEDED(job.pProgress->GetJobState(&state)) && state == TranscoderJobState_Pending)
+            SUCCEEDED(job.pProgress->GetJobState(&state)) && state < TranscoderJobState_Finished)
             EndJob(job, TranscoderJobState_Aborted);
 }
 
@@ -138,8 +138,15 @@ void CListWorker::EndJob(const Job& job, TranscoderJobState state)
     job.pProgress->CommitDelayedState();
 }
 
+void CListWorker::SetNextJob(const Job& job)
+{
+    if (&job != &m_Jobs.back())
+        job.pProgress->SetNextJob((&job + 1)->pProgress);
+}
+
 HRESULT CListWorker::RunJob(const Job& job)
 {
+    SetNextJob(job);
     std::wstring strTargetFilePath;
     bool bSkip = false;
     const HRESULT hr = Guarded([&]() -> HRESULT {
@@ -164,10 +171,10 @@ HRESULT CListWorker::RunJob(const Job& job)
     return hr;
 }
 
-// Tries the job until it succeeds or the client gives up. A failure that the client wants to ignore gives S_OK.
+// Tries the job until it succeeds or the client gives up. Where it wants to go on, the node alone tells the failure.
 HRESULT CListWorker::RunSteps(const Job& job, const std::wstring& strTargetFilePath)
 {
-    for (int optionRetries = RetriesByOption;; job.pProgress->ResetErrorCode())
+    for (int optionRetries = RetriesByOption;; job.pProgress->ResetErrorCode(), SetNextJob(job))
     {
         job.pProgress->SetJobState(TranscoderJobState_Running);
         CTargetFile target(strTargetFilePath);
@@ -179,6 +186,7 @@ HRESULT CListWorker::RunSteps(const Job& job, const std::wstring& strTargetFileP
         const LONG action = GetActionOnError(job, code, optionRetries);
         if (action == KMT_Action_Skip)
         {
+            job.pProgress->SetErrorCode(code);
             m_existingTargets.Protect(strTargetFilePath);
             return target.KeepUnfinished();
         }

@@ -51,6 +51,7 @@ private:
 
     void ProtectSources();
     HRESULT GetItemTargetFilePath(CKMTranscoderItemConfigurator* pItemConfigurator, std::wstring& strPath);
+    void SetNextJob(const Job& job); // before each try
     HRESULT RunJob(const Job& job);
     HRESULT RunSteps(const Job& job, const std::wstring& strTargetFilePath);
     HRESULT WriteTarget(const Job& job, CTargetFile& target);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Interfaces/KMTItems.h"
+#include "KMTTranscoder/TranscoderManager/TargetFile.h"
 #include "KMTTranscoder/TranscoderManager/TargetNaming.h"
 #include "Runtime/KMRuntimeLogger.h"
 
@@ -40,6 +41,12 @@ protected:
     {
         const std::wstring title = GetFileTitle(source.c_str());
         return title.empty() ? KMRuntimeLogger::FormatString(L"File %d", index + 1) : title;
+    }
+    // Those of unused items too.
+    void ProtectSources(CProtectedFiles& protectedFiles)
+    {
+        for (LONG i = 0; const CComPtr<Item> pItem = m_pRootFileItem->template GetChildAs<Item>(i); ++i)
+            protectedFiles.ProtectSource(pItem->GetSourceUri());
     }
     HRESULT GetRootItem(IKMTranscoderItemConfigurator** ppRoot)
     {

@@ -68,7 +68,6 @@ public:
     {
         KM_TRY(CKMTranscoderBase::FinalConstruct());
         KM_TRY(AddOption(KMT_OPTION_ACTIONONERROR, &m_pOptionActionOnError));
-        KM_TRY(AddOption(KMT_OPTION_CALLBACKREGISTRY, &m_pOptionCallbackRegistry));
         return AddOption<COptionKavoDigitalExtraProfile>(KMT_OPTION_KAVODIGITAL_EXTRA);
     }
 
@@ -98,8 +97,8 @@ private:
 
     CComPtr<IKMCdRipDiscAccess> m_pCdRipDiscAccess;
     CComPtr<CKMItemConfiguratorAudioCDRoot> m_pRootItem;
+    std::wstring m_strDescription; // of its disc
     CComPtr<COptionActionOnError> m_pOptionActionOnError;
-    CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
 };
 
 HRESULT CKMTranscoderAudioCD::SetCdRipDiscAccess(IUnknown* pDiscAccess)
@@ -116,24 +115,23 @@ HRESULT CKMTranscoderAudioCD::OnSetSourcePath(BSTR bstrPath)
 {
     if (!bstrPath)
         return E_POINTER;
-    CComPtr<IKMCdRipDiscAccessFactory> pDiscAccessFactory;
-    CComPtr<IKMCdRipDiscAccess> pCdRipDiscAccess;
-    HRESULT hr = KM_CALL(pDiscAccessFactory.CoCreateInstance(CLSID_KMCdRipDiscAccessFactory));
-    if (FAILED(hr))
-        m_pRootProgress->SetErrorCode(KMT_Error_ComponentMissing);
-    else
-        hr = KM_CALL(pDiscAccessFactory->CreateDiscAccessFromDrive(bstrPath, 0, NULL, &pCdRipDiscAccess));
-    m_pCdRipDiscAccess = pCdRipDiscAccess;
-    return ReportDisc(FAILED(hr) ? hr : LoadAudioCD());
+    m_pCdRipDiscAccess = nullptr;
+    KM_TRY(OpenAudioCd(bstrPath, *m_pRootProgress, &m_pCdRipDiscAccess));
+    return ReportDisc(LoadAudioCD());
 }
 
 HRESULT CKMTranscoderAudioCD::LoadAudioCD()
 {
     if (!m_pCdRipDiscAccess)
         return E_POINTER;
-    m_pRootItem = nullptr;
     CComPtr<IKMCdRipDiscInfo> pDiscInfo;
+    std::wstring description;
     KM_CHECK_CALL(m_pCdRipDiscAccess->GetDiscInfo(&pDiscInfo));
+    KM_TRY(DescribeAudioCd(pDiscInfo, description));
+    if (m_pRootItem && description == m_strDescription)
+        return S_OK; // the client's choices stay
+    m_strDescription = std::move(description);
+    m_pRootItem = nullptr;
     return CKMItemConfiguratorAudioCDRoot::Create(pDiscInfo, &m_pRootItem);
 }
 

@@ -2,20 +2,6 @@
 
 #include "Runtime/Foundation.h"
 
-namespace
-{
-// Whose jobs this thread runs.
-thread_local const CKMTranscoderBase* t_pTranscoder = nullptr;
-
-void LeaveThread(std::thread thread)
-{
-    if (thread.get_id() == std::this_thread::get_id())
-        thread.detach(); // it is in its last event
-    else if (thread.joinable())
-        thread.join();
-}
-} // namespace
-
 // --------------------------------------------------------------------------------------------------- configurators
 HRESULT CKMTranscoderBase::OpenConfigurator(IKMTranscoderSource*, const std::wstring& name, IUnknown** ppConfigurator)
 {
@@ -23,52 +9,58 @@ HRESULT CKMTranscoderBase::OpenConfigurator(IKMTranscoderSource*, const std::wst
         return E_INVALIDARG;
     if (name != KMT_CONFIGURATOR_FOLDERPATH)
         return QuerySourceConfigurator(GetUnknown(), name, ppConfigurator);
-    return OpenFolderPath(m_bstrSourcePath, &CKMTranscoderBase::OnSetSourcePath, ppConfigurator);
+    return CreatePathConfigurator(
+        GetUnknown(), [this](BSTR* pPath) { return GetPath(m_bstrSourcePath, pPath); },
+        [this](BSTR path) { return SetSourcePath(path); }, ppConfigurator);
 }
 
 // Every kind has a target folder, also those that don't list it.
 HRESULT CKMTranscoderBase::OpenConfigurator(IKMTranscoderTarget*, const std::wstring& name, IUnknown** ppConfigurator)
 {
-    return name == KMT_CONFIGURATOR_FOLDERPATH
-               ? OpenFolderPath(m_bstrTargetPath, &CKMTranscoderBase::OnSetTargetPath, ppConfigurator)
-               : E_INVALIDARG;
+    if (name != KMT_CONFIGURATOR_FOLDERPATH)
+        return E_INVALIDARG;
+    return CreatePathConfigurator(
+        GetUnknown(), [this](BSTR* pPath) { return GetPath(m_bstrTargetPath, pPath); },
+        [this](BSTR path) { return SetPath(m_bstrTargetPath, path); }, ppConfigurator);
 }
 
-HRESULT CKMTranscoderBase::OpenFolderPath(CComBSTR& path, HRESULT (CKMTranscoderBase::*onSet)(BSTR),
-                                          IUnknown** ppConfigurator)
+HRESULT CKMTranscoderBase::GetPath(const CComBSTR& path, BSTR* pCopy)
 {
-    const auto get = [this, &path](BSTR* pPath) {
+    const ObjectLock lock(this);
+    return path.CopyTo(pCopy);
+}
+
+HRESULT CKMTranscoderBase::SetPath(CComBSTR& path, BSTR newPath)
+{
+    return Guarded([&] {
+        CComBSTR copy = newPath ? CComBSTR(static_cast<int>(SysStringLen(newPath)), newPath) : CComBSTR();
         const ObjectLock lock(this);
-        return path.CopyTo(pPath);
-    };
-    const auto set = [this, &path, onSet](BSTR newPath) {
-        return Guarded([&] {
-            if (IsEqualString(newPath, path))
-                return S_OK;
-            CComBSTR copy;
-            if (newPath)
-                copy = CComBSTR(static_cast<int>(SysStringLen(newPath)), newPath);
-            const HRESULT hr = (this->*onSet)(newPath);
-            const ObjectLock lock(this);
-            if (SUCCEEDED(hr))
-                std::swap(path, copy);
-            return hr;
-        });
-    };
-    return CreatePathConfigurator(GetUnknown(), get, set, ppConfigurator);
+        std::swap(path, copy);
+        return S_OK;
+    });
+}
+
+HRESULT CKMTranscoderBase::SetSourcePath(BSTR path)
+{
+    if (IsEmptyString(path) && IsEmptyString(m_bstrSourcePath))
+        return S_OK;
+    KM_TRY(SetPath(m_bstrSourcePath, nullptr));
+    KM_TRY(Guarded([&] { return OnSetSourcePath(path); }));
+    return SetPath(m_bstrSourcePath, path);
 }
 
 // ------------------------------------------------------------------------------------------------------ the object
 HRESULT CKMTranscoderBase::FinalConstruct()
 {
     KM_TRY(CComUtils::CreateComObject<COptionContainer>(&m_pOptionContainer));
+    KM_TRY(AddOption(KMT_OPTION_CALLBACKREGISTRY, &m_pOptionCallbackRegistry));
     return CComUtils::CreateComObject<CTranscoderProgress>(&m_pRootProgress);
 }
 
 void CKMTranscoderBase::FinalRelease()
 {
-    CancelTranscoder();
-    LeaveThread(std::move(m_jobThread));
+    Resume();
+    m_run.End();
     m_subscriptionManager.Shutdown();
     if (m_pOptionContainer)
         m_pOptionContainer->ReleaseOwner();
@@ -101,35 +93,25 @@ HRESULT CKMTranscoderBase::Subscribe(IKMCFEventHandler* pHandler, IKMCFEventCont
 }
 
 // -------------------------------------------------------------------------------------------------------- requests
-void CKMTranscoderBase::Request(bool CKMTranscoderBase::*request, bool value)
-{
-    const std::lock_guard lock(m_runLock);
-    this->*request = value;
-    m_runChanged.notify_all();
-}
-
 HRESULT CKMTranscoderBase::Pause()
 {
-    Request(&CKMTranscoderBase::m_bPauseRequested, true);
+    if (m_nPauseBlockers > 0)
+        return E_UNEXPECTED;
+    m_resumed.Reset();
     return S_OK;
 }
 
 HRESULT CKMTranscoderBase::Resume()
 {
-    Request(&CKMTranscoderBase::m_bPauseRequested, false);
+    m_resumed.Set();
     return S_OK;
 }
 
 HRESULT CKMTranscoderBase::CancelTranscoder()
 {
     Resume();
-    Request(&CKMTranscoderBase::m_bAbortRequested, true);
-    std::unique_lock lock(m_runLock);
-    const std::shared_future<void> end = m_runEnd;
-    lock.unlock();
-    // Callbacks also come on threads of the graph, which the job waits for.
-    if (end.valid() && !IsJobThread() && !COptionCallbackRegistry::IsCallingClient())
-        end.wait();
+    m_run.RequestStop();
+    m_run.WaitForEnd();
     return S_OK;
 }
 
@@ -163,64 +145,25 @@ LONG CKMTranscoderBase::AllowPause()
 
 bool CKMTranscoderBase::IsAbortRequested()
 {
-    const std::lock_guard lock(m_runLock);
-    return m_bAbortRequested;
+    return m_run.IsStopRequested();
 }
 
 bool CKMTranscoderBase::IsPauseRequested()
 {
-    const std::lock_guard lock(m_runLock);
-    return m_bPauseRequested;
+    return m_nPauseBlockers <= 0 && !m_resumed.Wait(0);
 }
 
 void CKMTranscoderBase::WaitForResume()
 {
-    std::unique_lock lock(m_runLock);
-    m_runChanged.wait(lock, [this] { return !m_bPauseRequested || m_bAbortRequested; });
+    const HANDLE handles[] = {m_resumed.GetHandle(), m_run.GetStopEvent()};
+    WaitForMultipleObjects(std::size(handles), handles, FALSE, INFINITE);
 }
 
 // --------------------------------------------------------------------------------------------------------- the run
-bool CKMTranscoderBase::IsJobThread() const
-{
-    return t_pTranscoder == this;
-}
-
-void CKMTranscoderBase::SetRun(Run run)
-{
-    const std::lock_guard lock(m_runLock);
-    m_run = run;
-}
-
-// Makes this thread the one that starts the next run.
-HRESULT CKMTranscoderBase::ClaimRun()
-{
-    std::unique_lock lock(m_runLock);
-    if (m_run == Run::Jobs && !IsJobThread())
-    {
-        // A client that reads the last job's end from the progress tree may start again at once.
-        TranscoderJobState state = TranscoderJobState_Pending;
-        m_jobs.back()->m_pProgress->GetJobState(&state);
-        if (state >= TranscoderJobState_Finished)
-        {
-            const std::shared_future<void> end = m_runEnd;
-            lock.unlock();
-            end.wait();
-            lock.lock();
-        }
-    }
-    if (m_run != Run::None)
-        return E_UNEXPECTED;
-    m_run = Run::Starting;
-    m_bAbortRequested = m_bPauseRequested = false;
-    std::thread last = std::move(m_jobThread);
-    lock.unlock();
-    LeaveThread(std::move(last));
-    return S_OK;
-}
-
 HRESULT CKMTranscoderBase::StartTranscoder()
 {
-    KM_TRY(ClaimRun());
+    KM_TRY(m_run.Claim());
+    Resume();
     m_pRootProgress->Reset();
     const HRESULT hr = Guarded([this] {
         KM_TRY(m_pRootProgress->SetName(CComBSTR(GetRootName())));
@@ -228,29 +171,19 @@ HRESULT CKMTranscoderBase::StartTranscoder()
         KM_TRY(FindItemsToTranscode());
         if (m_jobs.empty())
             return E_FAIL;
-        StartJobs();
+        for (size_t i = 1; i < m_jobs.size(); ++i)
+            m_jobs[i - 1]->m_pProgress->SetNextJob(m_jobs[i]->m_pProgress);
+        m_jobs.back()->m_pProgress->SetEndCallback([this] { m_run.SetLastJobDone(); });
+        m_run.Start([this] { JobStarterThread(); });
         return S_OK;
     });
     if (FAILED(hr))
     {
         m_pRootProgress->Reset(); // nodes of jobs that never run
         m_pRootProgress->SetErrorCode(KMT_Error_NotValidSource);
-        SetRun(Run::None);
+        m_run.GiveUp();
     }
     return hr;
-}
-
-void CKMTranscoderBase::StartJobs()
-{
-    std::promise<void> end;
-    const std::lock_guard lock(m_runLock);
-    m_runEnd = end.get_future().share();
-    m_jobThread = std::thread([this, end = std::move(end)]() mutable {
-        t_pTranscoder = this;
-        JobStarterThread();
-        end.set_value(); // the transcoder may be gone
-    });
-    m_run = Run::Jobs;
 }
 
 void CKMTranscoderBase::JobStarterThread()
@@ -263,6 +196,11 @@ void CKMTranscoderBase::JobStarterThread()
             break;
         JobThread(job.get());
     }
+    m_run.SetLastJobDone();
+    for (const auto& job : m_jobs)
+        if (TranscoderJobState state{};
+            SUCCEEDED(job->m_pProgress->GetJobState(&state)) && state == TranscoderJobState_Running)
+            job->m_pProgress->SetJobState(TranscoderJobState_Pending); // it never began
     KM_LOG(Info, L"All jobs finished, elapsed time: %d ms.", static_cast<LONG>(GetTickCount() - start));
     Guarded([this] {
         OnFinishTranscode();
@@ -270,7 +208,7 @@ void CKMTranscoderBase::JobStarterThread()
     });
     if (IsAbortRequested())
         m_subscriptionManager.RaiseNamedEvent(KMT_EVENT_ABORTED);
-    SetRun(Run::None);
+    m_run.SetDone();
     // A handler may start the transcoder again or release it: nothing of it is used from here on.
     m_subscriptionManager.RaiseNamedEvent(KMT_EVENT_COMPLETED);
 }

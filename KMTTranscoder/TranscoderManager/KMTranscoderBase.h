@@ -6,21 +6,17 @@
 #include "KMTTranscoder/TranscoderManager/Configurators.h"
 #include "KMTTranscoder/TranscoderManager/TargetNaming.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderJob.h"
+#include "KMTTranscoder/TranscoderManager/TranscoderRun.h"
 #include "Runtime/EventSubscription.h"
 
 #include <comutils.h>
 
 #include <atomic>
-#include <condition_variable>
-#include <future>
-#include <mutex>
-#include <thread>
 #include <vector>
 
 // A kind of transcoder names its configurators, answers the interfaces behind its own ones and builds its jobs.
 //
-// The jobs run one after another on a thread that holds no reference to the transcoder. m_runLock guards the state of
-// the run; under it, only the last job's progress is asked. Everything else is set up before the start.
+// The jobs run one after another on the thread of m_run. Everything else is set up before the start.
 class CKMTranscoderBase : public CComObjectRootEx<CComMultiThreadModel>,
                           public IKMTranscoder,
                           public IKMTranscoderOld,
@@ -70,9 +66,8 @@ protected:
     // Fills m_jobs; a failure or no job at all refuses the start.
     virtual HRESULT FindItemsToTranscode() = 0;
     virtual const wchar_t* GetRootName() const { return L"Root"; } // of the progress tree
-    // A failure refuses the new path.
+    // Opens what is there, also when the path is the same: it may be another disc. A failure leaves no path behind.
     virtual HRESULT OnSetSourcePath(BSTR) { return S_OK; }
-    virtual HRESULT OnSetTargetPath(BSTR) { return S_OK; }
     virtual void OnFinishTranscode() {} // after the last job
 
     template <class Option> HRESULT AddOption(const wchar_t* key, Option** ppOption = nullptr);
@@ -89,39 +84,26 @@ protected:
     virtual HRESULT AppendExtension(IKMTranscoderItemConfigurator* pItem, MediaKind kind, std::wstring& strName);
 
     CComPtr<COptionContainer> m_pOptionContainer;
+    CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
     CComPtr<CTranscoderProgress> m_pRootProgress;
     std::vector<std::unique_ptr<CTranscoderJob>> m_jobs; // of the last start
     CComBSTR m_bstrSourcePath, m_bstrTargetPath;         // under the object's lock
 
 private:
-    enum class Run
-    {
-        None,
-        Starting,
-        Jobs,
-    };
-
     HRESULT OpenConfigurator(IKMTranscoderSource*, const std::wstring& name, IUnknown** ppConfigurator) override;
     HRESULT OpenConfigurator(IKMTranscoderTarget*, const std::wstring& name, IUnknown** ppConfigurator) override;
-    HRESULT OpenFolderPath(CComBSTR& path, HRESULT (CKMTranscoderBase::*onSet)(BSTR), IUnknown** ppConfigurator);
+    HRESULT GetPath(const CComBSTR& path, BSTR* pCopy);
+    HRESULT SetPath(CComBSTR& path, BSTR newPath);
+    HRESULT SetSourcePath(BSTR path);
 
-    bool IsJobThread() const;
-    HRESULT ClaimRun();
-    void SetRun(Run run);
-    void Request(bool CKMTranscoderBase::*request, bool value);
-    void StartJobs();
     void JobStarterThread();
     void JobThread(CTranscoderJob* job);
 
     CKMCFEventSubscriptionManager m_subscriptionManager;
     std::atomic<LONG> m_nPauseBlockers{0};
 
-    std::mutex m_runLock;
-    std::condition_variable m_runChanged;
-    Run m_run = Run::None;
-    bool m_bAbortRequested = false, m_bPauseRequested = false;
-    std::thread m_jobThread;
-    std::shared_future<void> m_runEnd; // the thread has raised its last event
+    CTranscoderRun m_run{m_pOptionCallbackRegistry};
+    CWindowsEvent m_resumed{true, true}; // not set while a pause is wanted
 };
 
 template <class Option> HRESULT CKMTranscoderBase::AddOption(const wchar_t* key, Option** ppOption)

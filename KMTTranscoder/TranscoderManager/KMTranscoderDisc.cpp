@@ -121,7 +121,6 @@ public:
     {
         KM_TRY(Source::FinalConstruct());
         KM_TRY(this->AddOption(KMT_OPTION_ACTIONONERROR, &m_pActionOnError));
-        KM_TRY(this->AddOption(KMT_OPTION_CALLBACKREGISTRY, &m_pOptionCallbackRegistry));
         return this->template AddOption<COptionKavoDigitalExtraProfile>(KMT_OPTION_KAVODIGITAL_EXTRA);
     }
 
@@ -132,7 +131,8 @@ protected:
         ChosenItems items;
         KM_TRY(this->GetOpenedDisc(&disc));
         Kind.findItems(*disc.pRoot, items);
-        const auto pExistingTargets = std::make_shared<CExistingTargets>(m_pActionOnError, m_pOptionCallbackRegistry);
+        const auto pExistingTargets =
+            std::make_shared<CExistingTargets>(m_pActionOnError, this->m_pOptionCallbackRegistry);
         pExistingTargets->Protect(pExistingTargets->ProtectSource(disc.path)); // also a path that is no URI
         for (const ChosenItem& item : items)
         {
@@ -159,7 +159,6 @@ private:
     }
 
     CComPtr<COptionActionOnError> m_pActionOnError;
-    CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
 };
 class CKMTranscoderBD : public CKMTranscoderDisc<CKMTranscoderBDSource, BluRay>
 {

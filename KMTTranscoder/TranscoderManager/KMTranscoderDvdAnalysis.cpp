@@ -51,7 +51,6 @@ public:
     HRESULT FinalConstruct()
     {
         KM_TRY(CKMTranscoderDvdSource::FinalConstruct());
-        KM_TRY(AddOption(KMT_OPTION_CALLBACKREGISTRY, &m_pOptionCallbackRegistry));
         return AddOption(KMT_OPTION_DVDANALYSISMODE, &m_pOptionDvdAnalysisMode);
     }
 
@@ -75,7 +74,6 @@ protected:
     }
 
 private:
-    CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
     CComPtr<COptionDvdAnalysisMode> m_pOptionDvdAnalysisMode;
 };
 } // namespace

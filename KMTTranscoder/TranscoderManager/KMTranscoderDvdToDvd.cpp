@@ -87,7 +87,6 @@ public:
     {
         CComPtr<COptionGenericProfile> pProfileOption;
         KM_TRY(CKMTranscoderDvdSource::FinalConstruct());
-        KM_TRY(AddOption(KMT_OPTION_CALLBACKREGISTRY, &m_pOptionCallbackRegistry));
         KM_TRY(AddOption(KMT_OPTION_GENERICPROFILE, &pProfileOption));
         KM_TRY(pProfileOption->AddSupportedType(KMT_PROFILETYPE_DVD_RECOMPILATION));
         pProfileOption->SetChangeCallback([this](auto* pProfile) { return OnGenericProfileChanged(pProfile); });
@@ -97,7 +96,9 @@ public:
     HRESULT put_VideoDvd(IKMTVideoDvd* pVideoDvd) override
     {
         KM_TRY(CKMTranscoderDvdSource::put_VideoDvd(pVideoDvd));
-        const HRESULT hr = RegisterItemChangeCallback();
+        HRESULT hr = RegisterItemChangeCallback();
+        if (SUCCEEDED(hr) && m_pClientProfile)
+            hr = ApplyProfile(m_pClientProfile);
         if (FAILED(hr))
             m_pRootProgress->SetErrorCode(KMT_Error_NotValidSource);
         return hr;
@@ -145,6 +146,13 @@ private:
     }
     HRESULT OnGenericProfileChanged(IKMTranscoderProfileGeneric* pProfile)
     {
+        const HRESULT hr = ApplyProfile(pProfile);
+        if (SUCCEEDED(hr) || !GetVideoDvd()) // without a disc it waits for one
+            m_pClientProfile = pProfile;
+        return hr;
+    }
+    HRESULT ApplyProfile(IKMTranscoderProfileGeneric* pProfile)
+    {
         CComPtr<IKMVideoDvdConfig> pConfig;
         CComPtr<IKMProfilePropertyContainer> pGeneral;
         KM_TRY(pProfile ? GetConfig(&pConfig) : E_POINTER);
@@ -159,7 +167,7 @@ private:
         return S_OK;
     }
 
-    CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
+    CComPtr<IKMTranscoderProfileGeneric> m_pClientProfile; // for each new disc
 };
 } // namespace
 

@@ -44,7 +44,6 @@ public:
     {
         KM_TRY(CKMTranscoderBase::FinalConstruct());
         KM_TRY(AddOption(KMT_OPTION_ACTIONONERROR, &m_pOptionActionOnError));
-        KM_TRY(AddOption(KMT_OPTION_CALLBACKREGISTRY, &m_pOptionCallbackRegistry));
         KM_TRY(AddOption<COptionKavoDigitalExtraProfile>(KMT_OPTION_KAVODIGITAL_EXTRA));
         return CKMItemConfiguratorFileRoot::Create(&m_pRootFileItem);
     }
@@ -57,7 +56,6 @@ protected:
 
 private:
     CComPtr<COptionActionOnError> m_pOptionActionOnError;
-    CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
 };
 
 HRESULT CKMTranscoderFile::AddFile(LONG lInsertBefore, BSTR bstrUri)
@@ -70,6 +68,7 @@ HRESULT CKMTranscoderFile::AddFile(LONG lInsertBefore, BSTR bstrUri)
 HRESULT CKMTranscoderFile::FindItemsToTranscode()
 {
     const auto pExistingTargets = std::make_shared<CExistingTargets>(m_pOptionActionOnError, m_pOptionCallbackRegistry);
+    ProtectSources(*pExistingTargets);
     return ForEachUsedItem<CKMItemConfiguratorFile>(
         m_pRootFileItem, [&](CKMItemConfiguratorFile& item, LONG index, CTranscoderProgress* pProgress) {
             const std::wstring name = GetDefaultName(pExistingTargets->ProtectSource(item.GetSourceUri()), index);

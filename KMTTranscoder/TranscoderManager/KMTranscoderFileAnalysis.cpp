@@ -50,7 +50,6 @@ public:
     HRESULT FinalConstruct()
     {
         KM_TRY(CKMTranscoderBase::FinalConstruct());
-        KM_TRY(AddOption<COptionCallbackRegistry>(KMT_OPTION_CALLBACKREGISTRY));
         return CKMItemConfiguratorFileAnalysisRoot::Create(&m_pRootFileItem);
     }
 

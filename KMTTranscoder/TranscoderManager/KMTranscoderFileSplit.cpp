@@ -251,7 +251,6 @@ public:
     HRESULT FinalConstruct()
     {
         KM_TRY(CKMTranscoderBase::FinalConstruct());
-        KM_TRY(AddOption(KMT_OPTION_CALLBACKREGISTRY, &m_pOptionCallbackRegistry));
         return CKMItemConfiguratorFileSplitRoot::Create(&m_pRootFileItem);
     }
 
@@ -267,7 +266,6 @@ protected:
     }
 
 private:
-    CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
 };
 
 HRESULT CKMTranscoderFileSplit::AddFile(LONG lInsertBefore, BSTR bstrUri)
@@ -280,6 +278,7 @@ HRESULT CKMTranscoderFileSplit::AddFile(LONG lInsertBefore, BSTR bstrUri)
 HRESULT CKMTranscoderFileSplit::FindItemsToTranscode()
 {
     const auto pProtectedFiles = std::make_shared<CProtectedFiles>();
+    ProtectSources(*pProtectedFiles);
     return ForEachUsedItem<CKMItemConfiguratorFileSplit>(
         m_pRootFileItem, [&](CKMItemConfiguratorFileSplit& item, LONG index, CTranscoderProgress* pProgress) {
             const std::wstring source = pProtectedFiles->ProtectSource(item.GetSourceUri());

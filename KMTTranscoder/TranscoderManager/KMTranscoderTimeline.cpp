@@ -59,7 +59,6 @@ public:
     {
         KM_TRY(CKMTranscoderBase::FinalConstruct());
         KM_TRY(AddOption(KMT_OPTION_ACTIONONERROR, &m_pOptionActionOnError));
-        KM_TRY(AddOption(KMT_OPTION_CALLBACKREGISTRY, &m_pOptionCallbackRegistry));
         KM_TRY(AddOption(KMT_OPTION_EEACTIONONERROR, &m_pOptionEEActionOnError));
         KM_TRY(AddOption<COptionKavoDigitalExtraProfile>(KMT_OPTION_KAVODIGITAL_EXTRA));
         KM_TRY(AddOption(KMT_OPTION_AUTOROTATION, &m_pOptionAutoRotation));
@@ -86,7 +85,6 @@ private:
     HRESULT PrepareItems(CProtectedFiles& protectedFiles);
 
     CComPtr<COptionActionOnError> m_pOptionActionOnError;
-    CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
     CComPtr<COptionEEActionOnError> m_pOptionEEActionOnError;
     CComPtr<COptionAutoRotation> m_pOptionAutoRotation;
     CComBSTR m_bstrKaeEffectsBasePath;

@@ -57,8 +57,14 @@ HRESULT GetTargetFilePath(IKMTranscoderItemConfigurator* pItem, const std::wstri
     const bool isDefault = !clientName.Length();
     std::wstring name =
         isDefault ? ReplaceIllegalFileNameChars(strDefaultName.c_str(), true) : ReplaceIllegalFileNameChars(clientName);
+    const size_t length = name.size();
     if (isDefault || appendExtension)
         KM_TRY(addExtension(name));
+    if (isDefault)
+    {
+        const std::wstring extension = name.substr(length);
+        name = CutFileName(name.substr(0, length), extension) + extension;
+    }
 
     // "C:\" is a folder, no file.
     if (Paths::IsAbsolute(name) && (name.size() > 3 || !Paths::IsWindowsForm(name)))

@@ -11,11 +11,6 @@
 
 namespace
 {
-// Where the text from the last dot of the whole path begins.
-size_t LastDot(std::wstring_view path)
-{
-    return std::min(path.rfind(L'.'), path.size());
-}
 } // namespace
 
 std::wstring GetDefaultTrackName(LONG number, CMetaDataMap& metaData, TrackNameForm form)
@@ -35,6 +30,21 @@ std::wstring GetDefaultTrackName(LONG number, CMetaDataMap& metaData, TrackNameF
     return name;
 }
 
+std::wstring CutFileName(std::wstring name, const std::wstring& extension)
+{
+    constexpr size_t longest = 255, number = sizeof " (1000)" - 1; // bytes
+    const size_t room = longest - std::min(longest, Utf8FromWide(extension).size() + number);
+    const auto isAccent = [](wchar_t c) { return c >= 0x300 && c < 0x370; }; // of the character before it
+    size_t end = 0, bytes = 0;
+    for (; end < name.size(); ++end)
+        if (bytes += Utf8FromWide({&name[end], 1}).size(); bytes > room)
+            break;
+    while (end > 0 && end < name.size() && isAccent(name[end]))
+        --end;
+    name.resize(end);
+    return name;
+}
+
 void AppendPathSeparator(std::wstring& path)
 {
     path = Paths::WithSeparator(path);
@@ -45,7 +55,7 @@ std::wstring EnsureExtension(const wchar_t* name, const wchar_t* extension)
     if (!name || !extension)
         return {};
     std::wstring result(name);
-    if (_wcsicmp(name + LastDot(result), extension) != 0)
+    if (_wcsicmp(Paths::Extension(result).c_str(), extension) != 0)
         result += extension;
     return result;
 }
@@ -54,10 +64,10 @@ std::wstring MakeUniqueFileName(const wchar_t* path)
 {
     if (!path)
         return {};
-    const std::wstring base(path, LastDot(path));
+    const std::wstring base = Paths::WithoutExtension(path), extension = Paths::Extension(path);
     for (int number = 2; number <= 1000; ++number)
     {
-        const std::wstring name = KMRuntimeLogger::FormatString(L"%s (%d)%s", base, number, path + base.size());
+        const std::wstring name = KMRuntimeLogger::FormatString(L"%s (%d)%s", base, number, extension);
         if (!FileExists(name.c_str()))
             return name;
     }

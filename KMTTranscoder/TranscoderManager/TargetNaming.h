@@ -19,11 +19,13 @@ enum class TrackNameForm
 };
 std::wstring GetDefaultTrackName(LONG number, CMetaDataMap& metaData, TrackNameForm form);
 
+// At a whole character, so that the name with its extension, and a number like " (1000)", is one that file systems
+// take.
+std::wstring CutFileName(std::wstring name, const std::wstring& extension);
 void AppendPathSeparator(std::wstring& path);
 // Appends the extension unless the name ends with it, in whatever case.
 std::wstring EnsureExtension(const wchar_t* name, const wchar_t* extension);
-// "clip (2).avi", or the first higher number that no file has; empty when all up to 1000 are taken. The number stands
-// in front of the last dot, wherever that is.
+// "clip (2).avi", or the first higher number that no file has; empty when all up to 1000 are taken.
 std::wstring MakeUniqueFileName(const wchar_t* path);
 // With its dot; empty for a profile that writes no file.
 std::wstring GetExtensionForProfile(const CProfileWrapper& profile, MediaKind kind);

@@ -50,6 +50,16 @@ HRESULT CKMTranscoderDiscSource::TakeDisc(IUnknown* pWrapper, REFIID privateId, 
     return hr;
 }
 
+bool CKMTranscoderDiscSource::IsSameDisc(IUnknown* pWrapper, REFIID privateId)
+{
+    CComPtr<IKMTVideoDiscPrivate> pOther;
+    OpenedDisc own, other;
+    return SUCCEEDED(GetOpenedDisc(&own)) &&
+           SUCCEEDED(pWrapper->QueryInterface(privateId, reinterpret_cast<void**>(&pOther))) &&
+           SUCCEEDED(pOther->GetOpenedDisc(&other)) && own.path == other.path &&
+           own.pRoot->Describe() == other.pRoot->Describe();
+}
+
 HRESULT CKMTranscoderDiscSource::GetOpenedDisc(OpenedDisc* pOpened)
 {
     return m_pDiscWrapper ? m_pDiscWrapper->GetOpenedDisc(pOpened) : E_POINTER;
@@ -87,7 +97,8 @@ HRESULT CKMTranscoderBDSource::OnSetSourcePath(BSTR bstrPath)
                      L"CComUtils::CreateComObject(&pVideoBDWrapper)", location));
     KM_TRY(CheckCall(pVideoBDWrapper->OpenVideoBD(bstrPath, nullptr), L"pVideoBDWrapper->OpenVideoBD(bstrPath, NULL )",
                      location));
-    return KM_CALL_AT(location, put_VideoBD(pVideoBDWrapper));
+    return IsSameDisc(pVideoBDWrapper, IKMTVideoBDPrivate::iid) ? S_OK
+                                                                : KM_CALL_AT(location, put_VideoBD(pVideoBDWrapper));
 }
 
 // ------------------------------------------------------------------------------------------------------------- DVD
@@ -120,7 +131,9 @@ HRESULT CKMTranscoderDvdSource::OnSetSourcePath(BSTR bstrPath)
     CComPtr<IKMTVideoDvd> pVideoDvdWrapper;
     KM_CHECK_CALL_AT(location, pVideoDvdWrapper.CoCreateInstance(CLSID_KMTVideoDvd));
     KM_CHECK_CALL_AT(location, pVideoDvdWrapper->OpenVideoDvd(bstrPath));
-    return KM_CALL_AT(location, put_VideoDvd(pVideoDvdWrapper));
+    return IsSameDisc(pVideoDvdWrapper, IKMTVideoDvdPrivate::iid)
+               ? S_OK
+               : KM_CALL_AT(location, put_VideoDvd(pVideoDvdWrapper));
 }
 
 CComPtr<IKMVideoDvd> CKMTranscoderDvdSource::GetVideoDvd()

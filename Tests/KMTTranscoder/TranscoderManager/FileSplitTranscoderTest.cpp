@@ -166,6 +166,11 @@ TEST_F(FileSplitTranscoder, NeverLosesAFile)
     EXPECT_TRUE(ReadFile("out/clip (0002).mp4") == before);
     EXPECT_GT(std::filesystem::file_size(folder.Path("out/clip (0001).mp4")), 500'000);
     EXPECT_EQ(Files().size(), 11);
+
+    Option<IKMTranscoderOptionUseItem>(0, KMT_OPTION_USEITEM)->SetUseItem(0);
+    Run();
+    EXPECT_EQ(JobResults(), Names{"Finished"});
+    EXPECT_TRUE(ReadFile("out/clip (0002).mp4") == before);
 }
 
 TEST_F(FileSplitTranscoder, RefusesAFilmWhosePicturesItCannotCopy)

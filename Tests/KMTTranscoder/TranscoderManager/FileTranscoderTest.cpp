@@ -97,6 +97,17 @@ TEST_F(FileTranscoder, NeverLosesAFile)
     EXPECT_EQ(ReadBytes(folder.Path("out/lost.wav")), "earlier");
 }
 
+TEST_F(FileTranscoder, LeavesUnusedSourcesAlone)
+{
+    AddAsWave(MakeSound("out/a.flac"));
+    AddAsWave(MakeSound("out/a.wav", 550));
+    Option<IKMTranscoderOptionUseItem>(1, KMT_OPTION_USEITEM)->SetUseItem(0);
+    const std::string before = ReadBytes(folder.Path("out/a.wav"));
+    Run();
+    EXPECT_EQ(Files(), (Names{"a (2).wav", "a.flac", "a.wav"}));
+    EXPECT_TRUE(ReadBytes(folder.Path("out/a.wav")) == before);
+}
+
 TEST_F(FileTranscoder, AsksWhatToDoWithAnExistingTarget)
 {
     AddAsWave(MakeSound("a.flac"));
@@ -159,6 +170,32 @@ TEST_F(FileTranscoder, PausesResumesAndCancels)
     Run();
     EXPECT_EQ(JobResults(), Names{"Finished"});
     EXPECT_TRUE(DecodeSound(target) == DecodeSound(folder.Path("long.flac"), "s16le", "-af atrim=10:30"));
+}
+
+TEST_F(FileTranscoder, ACallbackWaitsForTheEndOfAnotherOne)
+{
+    AddAsWave(MakeSound("long.flac", 440, 600));
+    TranscoderDriver other = *this;
+    ASSERT_EQ(other.transcoder->StartTranscoder(), S_OK);
+    other.WaitForProgress();
+    EXPECT_EQ(other.transcoder->Pause(), S_OK);
+
+    std::filesystem::create_directory(folder.Path("second"));
+    ASSERT_NO_FATAL_FAILURE(SetUp());
+    SetTargetFolder(folder.WidePath("second"));
+    AddAsWave(MakeSound("a.flac"));
+    std::ofstream(folder.Path("second/a.wav")) << "earlier";
+    const auto callback = Make<TargetCallback>();
+    callback->action = KMT_Action_Overwrite;
+    callback->then = [&] {
+        other.transcoder->CancelTranscoder();
+        EXPECT_EQ(other.JobResults(), std::vector<std::string>{"Aborted"});
+        EXPECT_EQ(Files(), Names{});
+        transcoder->CancelTranscoder(); // its own one can't be waited for
+    };
+    Register(callback->GetUnknown());
+    Run();
+    EXPECT_EQ(JobResults(), Names{"Aborted"});
 }
 
 TEST_F(FileTranscoder, GoesOnAfterACancelInTheMiddleOfTheList)

@@ -3,6 +3,8 @@
 #include "Support/RecordingLogger.h"
 #include "Support/TranscoderDriver.h"
 
+#include <latch>
+
 namespace
 {
 using Events = std::vector<std::wstring>;
@@ -20,6 +22,8 @@ class ScriptedTranscoder : public CKMTranscoderBase
 public:
     ScriptedTranscoder() : CKMTranscoderBase({KMT_CONFIGURATOR_FOLDERPATH, KMT_CONFIGURATOR_SOURCE_VIDEOBD}, {}) {}
     HRESULT GetItemConfigurator(IKMTranscoderItemConfigurator**) override { return E_NOTIMPL; }
+
+    void SetErrorCode(size_t job) { m_jobs[job]->m_pProgress->SetErrorCode(KMT_Error_General); }
 
     std::vector<Script> scripts;
     Steps steps;
@@ -176,6 +180,32 @@ TEST(JobEngine, CancelEndsTheRunAndTheNextStartIsNew)
     }
 }
 
+TEST(JobEngine, ReadsRunningUntilTheLastJobHasEnded)
+{
+    Transcoder transcoder;
+    std::vector<TranscoderJobState> states;
+    const auto look = [&] { states.push_back(RootState(transcoder)); };
+    const auto fail = [&](size_t job) {
+        return Script{.transcode = [&, job](auto*) {
+            transcoder->SetErrorCode(job);
+            look();
+            return E_FAIL;
+        }};
+    };
+    transcoder = MakeTranscoder({fail(0), fail(1), {}});
+    const auto recorder = Record(transcoder);
+    recorder->then = [&](const std::wstring& event) {
+        if (event == L"Item.Completed")
+            look();
+    };
+    Events events;
+    ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
+    WaitForEnd(recorder, &events);
+    std::vector<TranscoderJobState> expected(5, TranscoderJobState_Running);
+    expected.back() = TranscoderJobState_Failed;
+    EXPECT_EQ(states, expected);
+}
+
 TEST(JobEngine, PauseHoldsTheNextStep)
 {
     const Transcoder transcoder = MakeTranscoder({{}, {}});
@@ -264,6 +294,21 @@ TEST(JobEngine, HandlersMayCancelStartAndRelease)
     EXPECT_EQ(recorder->Take(), all);
 }
 
+TEST(JobEngine, TwoCanCancelEachOther)
+{
+    Transcoder both[2];
+    std::latch meeting(2);
+    for (int i = 0; i < 2; ++i)
+        both[i] = MakeTranscoder({{.transcode = [&, i](auto*) {
+            meeting.arrive_and_wait();
+            return both[1 - i]->CancelTranscoder();
+        }}});
+    for (const auto& transcoder : both)
+        ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
+    for (const auto& transcoder : both)
+        EXPECT_TRUE(Eventually([&] { return RootState(transcoder) == TranscoderJobState_Aborted; }));
+}
+
 TEST(JobEngine, TheLastReleaseEndsTheRun)
 {
     Transcoder transcoder = MakeTranscoder({{.transcode = RunUntilAbort}, {}});
@@ -289,6 +334,8 @@ TEST(JobEngine, TellsWhenItCanPause)
     EXPECT_EQ(transcoder->PreventPause(), 2);
     EXPECT_FALSE(ask(&IKMTranscoder::CanPause));
     EXPECT_FALSE(ask(&IKMTranscoder::IsPaused));
+    EXPECT_FALSE(transcoder->IsPauseRequested()); // so the job goes on
+    EXPECT_EQ(transcoder->Pause(), E_UNEXPECTED);
     EXPECT_EQ(transcoder->AllowPause(), 2);
     transcoder->AllowPause();
     EXPECT_TRUE(ask(&IKMTranscoder::CanPause));
@@ -331,8 +378,12 @@ TEST(JobEngine, HandsOutConfigurators)
     EXPECT_EQ(transcoder->pathCalls, 0);
     EXPECT_EQ(sourcePath->SetFolderPath(CComBSTR(L"/disc")), S_OK);
     transcoder->pathAnswer = E_ACCESSDENIED;
-    EXPECT_EQ(sourcePath->SetFolderPath(CComBSTR(L"/other")), E_ACCESSDENIED);
-    EXPECT_EQ(transcoder->pathCalls, 2);
+    EXPECT_EQ(sourcePath->SetFolderPath(CComBSTR(L"/other")), E_ACCESSDENIED); // and leaves no path behind
+    EXPECT_EQ(Text([&](BSTR* out) { return sourcePath->GetFolderPath(out); }), L"");
+    transcoder->pathAnswer = S_OK;
+    for (int time = 0; time < 2; ++time) // there may be another disc
+        EXPECT_EQ(sourcePath->SetFolderPath(CComBSTR(L"/disc")), S_OK);
+    EXPECT_EQ(transcoder->pathCalls, 4);
     EXPECT_EQ(targetPath->SetFolderPath(CComBSTR(L"/out")), S_OK);
 
     // A configurator keeps its transcoder.

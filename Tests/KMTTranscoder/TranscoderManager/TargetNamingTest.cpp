@@ -59,13 +59,27 @@ TEST(TargetNaming, ReplacesWhatNamesCantHave)
     }
 }
 
+TEST(TargetNaming, CutsNamesThatNoFileCanHave)
+{
+    const std::wstring tone(L"e\x301"); // two characters, three bytes
+    const struct
+    {
+        std::wstring name;
+        size_t kept;
+    } cases[] = {{std::wstring(244, L'a'), 244}, {std::wstring(245, L'a'), 244},        {std::wstring(200, L'é'), 122},
+                 {std::wstring(200, L'東'), 81}, {std::wstring(242, L'a') + tone, 242}, {L"", 0}};
+    for (const auto& [name, kept] : cases)
+        EXPECT_EQ(CutFileName(name, L".mp3"), name.substr(0, kept)) << name.size();
+}
+
 TEST(TargetNaming, FindsAFreeName)
 {
     const TempFolder folder;
     EXPECT_EQ(MakeUniqueFileName((folder / L"movie.mp4").c_str()), folder / L"movie (2).mp4");
     folder.Write(L"movie (2).mp4", "");
     EXPECT_EQ(MakeUniqueFileName((folder / L"movie.mp4").c_str()), folder / L"movie (3).mp4");
-    EXPECT_EQ(MakeUniqueFileName(L"D:\\my.folder\\movie"), L"D:\\my (2).folder\\movie");
+    EXPECT_EQ(MakeUniqueFileName(L"D:\\my.folder\\movie"), L"D:\\my.folder\\movie (2)");
+    EXPECT_EQ(EnsureExtension(L"/my.mp3/song", L".mp3"), L"/my.mp3/song.mp3");
     for (int i = 3; i <= 1000; ++i)
         folder.Write(L"movie (" + std::to_wstring(i) + L").mp4", "");
     EXPECT_EQ(MakeUniqueFileName((folder / L"movie.mp4").c_str()), L"");

@@ -138,6 +138,22 @@ TEST_F(AudioCdTranscoder, TextsOfTheDiscGiveNamesAndTags)
     EXPECT_EQ(Tag(names[3], "track"), "4");
 }
 
+TEST_F(AudioCdTranscoder, LongTextsGiveNamesThatFilesCanHave)
+{
+    const std::wstring title(150, L'ü');
+    ASSERT_EQ(Load(CdImage({{8}})), S_OK);
+    Option<IKMTranscoderOptionEditMetaData>(0, KMT_OPTION_EDITMETADATA)
+        ->SetMetaData(MakeView({{KMT_METADATA_TITLE, title.c_str()}}));
+    TranscoderOption<IKMTranscoderOptionActionOnError>(KMT_OPTION_ACTIONONERROR)
+        ->SetAction(KMT_Error_FileExists, KMT_Action_NewName);
+    for (const std::string end : {".mp3", " (2).mp3"})
+    {
+        Run();
+        EXPECT_EQ(JobResults(), Names{"Finished"});
+        EXPECT_EQ(std::ranges::count(Files(), "Track 01 - " + Utf8FromWide(title.substr(0, 116)) + end), 1) << end;
+    }
+}
+
 TEST_F(AudioCdTranscoder, WhatIsNoWholeAudioCdIsRefused)
 {
     const CdImage good({{80}, {10}});
@@ -193,6 +209,31 @@ TEST_F(AudioCdTranscoder, WithoutADiscNothingStarts)
     EXPECT_EQ(transcoder->StartTranscoder(), E_POINTER);
     EXPECT_EQ(ErrorOf(AllJobs()), KMT_Error_NotValidSource);
     EXPECT_EQ(Files(), Names{});
+}
+
+TEST_F(AudioCdTranscoder, TheSamePathIsOpenedAgain)
+{
+    const CdImage first({{8}, {8}}), second({{9}});
+    const auto isTrackUsed = [&] {
+        LONG use = 0;
+        Option<IKMTranscoderOptionUseItem>(0, KMT_OPTION_USEITEM)->GetUseItem(&use);
+        return use == 1;
+    };
+    ASSERT_EQ(Load(first), S_OK);
+    Option<IKMTranscoderOptionUseItem>(0, KMT_OPTION_USEITEM)->SetUseItem(0);
+    SetGeneric(1, KMT_PROFILETYPE_AUDIO_WAVE);
+    EXPECT_TRUE(FAILED(Open(folder.Path("none.cue"))));
+    ASSERT_EQ(Open(folder.Path("disc.cue")), S_OK); // the same disc as before
+    EXPECT_FALSE(isTrackUsed());
+    Run();
+    EXPECT_EQ(Files(), Names{"Track 02.wav"});
+    EXPECT_TRUE(Sound("Track 02.wav") == first.samples[1]);
+
+    ASSERT_EQ(Load(second), S_OK); // under the same path
+    EXPECT_TRUE(isTrackUsed());
+    SetGeneric(0, KMT_PROFILETYPE_AUDIO_WAVE);
+    Run();
+    EXPECT_TRUE(Sound("Track 01.wav") == second.samples[0]);
 }
 
 TEST_F(AudioCdTranscoder, NoJobWritesOverTheImage)

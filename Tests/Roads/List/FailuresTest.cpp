@@ -62,7 +62,10 @@ TEST_F(ListFailures, ASourceIsGone)
     for (const auto& row : cases)
     {
         SCOPED_TRACE(FormatNarrow("%d %d", row.answer, row.option));
-        callback->answer = [&] { return row.answer; };
+        callback->answer = [&] {
+            EXPECT_FALSE(HasEnded(AllJobs())); // a client that waits for the end would miss the next file
+            return row.answer;
+        };
         SetAction(KMT_Error_CannotUseSource, row.option);
         EXPECT_EQ(Run().size(), row.results == stopped ? 3u : 5u);
         EXPECT_EQ(JobResults(), row.results);
@@ -84,7 +87,10 @@ TEST_F(ListFailures, ATrackBreaksOffInItsMiddle)
     const CdImage image({{30}, {600}, {30}});
     int failures = 1;
     Insert(image)->afterRead = [&](ULONG first, ULONG, ULONG&) {
-        return first > 400 && first < 630 && std::exchange(failures, std::max(failures - 1, 0)) ? E_FAIL : S_OK;
+        if (first <= 400 || first >= 630 || !std::exchange(failures, std::max(failures - 1, 0)))
+            return S_OK;
+        Sleep(200); // drives try for a while, and what was read is written meanwhile
+        return E_FAIL;
     };
     SetAll(KMT_PROFILETYPE_AUDIO_WAVE);
     const auto callback = Make<RipCallback>();
@@ -101,7 +107,7 @@ TEST_F(ListFailures, ATrackBreaksOffInItsMiddle)
 
     EXPECT_EQ(run(KMT_Action_Stop, 1000), (Names{"Finished", "Failed 6", "Aborted"}));
     EXPECT_EQ(Files(), Names{all[0]});
-    EXPECT_EQ(run(KMT_Action_Skip, 1000), Names(3, "Finished"));
+    EXPECT_EQ(run(KMT_Action_Skip, 1000), (Names{"Finished", "Failed 6", "Finished"}));
     EXPECT_EQ(Files(), all);
     EXPECT_FALSE(isWhole());
     EXPECT_EQ(run(KMT_Action_Retry, 1), Names(3, "Finished"));

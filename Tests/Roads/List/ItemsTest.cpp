@@ -133,6 +133,19 @@ TEST_F(ListItems, EveryFormatPlays)
     }
 }
 
+TEST_F(ListItems, ASoundKeepsItsLanguage)
+{
+    const std::string source = folder.Make("film.mkv", "-f lavfi -i testsrc=s=160x120:d=1 -f lavfi -i sine=d=1 -ac 2 "
+                                                       "-c:v mpeg4 -c:a flac -metadata:s:a:0 language=ita");
+    ASSERT_EQ(Add(source), S_OK);
+    ASSERT_EQ(Add(source), S_OK);
+    SetTyped(0, KMT_PROFILETYPE_KAVODIGITAL_GENERIC);
+    SetGeneric(1, KMT_PROFILETYPE_KAVODIGITAL_GENERIC);
+    RunAllItems();
+    for (const char* name : {"film.mp4", "film (2).mp4"})
+        EXPECT_NE(AskAbout(Out(name), "stream_tags=language").find("ita"), std::string::npos) << name;
+}
+
 TEST_F(ListItems, TypedSettingsAndTwoPassesReachTheFile)
 {
     const std::string clip = MakeClip("film.mkv");

@@ -13,6 +13,8 @@
 
 namespace
 {
+namespace fs = std::filesystem;
+
 // "00000000 Title 'Title 1' 6000 @0 @1840 (…)": name, type, values, chapters and children.
 std::string Describe(IKMTranscoderItemConfigurator* item, const std::wstring& prefix, int depth)
 {
@@ -152,6 +154,27 @@ TEST(DiscJobs, NeedATargetFolderAndNeverWriteOverTheDisc)
     EXPECT_EQ(client.Run(), Results{"Finished"});
     EXPECT_TRUE(ReadBytes(vob) == before);
     EXPECT_TRUE(std::filesystem::exists(copy.Path() / "VIDEO_TS/VTS_01_1 (2).VOB"));
+}
+
+TEST(DiscSource, OpensTheSamePathAgain)
+{
+    for (const auto& [name, other] : {std::pair<std::string, std::string>{"ntsc", "pal"}, {"bluray", "bluray"}})
+    {
+        SCOPED_TRACE(name);
+        const TempFolder drive;
+        const fs::path disc = drive.Path() / "disc";
+        fs::create_directory_symlink(Utf8FromWide(TestDisc(name)), disc);
+        DiscClient client(name, WideFromUtf8(disc.native()));
+        const auto root = client.Item({});
+        EXPECT_TRUE(FAILED(client.OpenDisc(drive / L"nothing")));
+        EXPECT_EQ(client.OpenDisc(WideFromUtf8(disc.native())), S_OK);
+        EXPECT_EQ(client.Item({}), root); // with the client's choices
+        fs::remove(disc);
+        EXPECT_TRUE(FAILED(client.OpenDisc(WideFromUtf8(disc.native()))));
+        fs::create_directory_symlink(Utf8FromWide(TestDisc(other)), disc);
+        EXPECT_EQ(client.OpenDisc(WideFromUtf8(disc.native())), S_OK);
+        EXPECT_EQ(client.Item({}) == root, name == other);
+    }
 }
 
 TEST(DiscWrapper, DropsItsTreeWhenItIsOpenedAgain)

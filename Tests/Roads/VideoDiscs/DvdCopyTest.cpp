@@ -275,6 +275,14 @@ TEST(DvdCopySettings, ShowInThePictures)
     EXPECT_EQ(add(L"AecMode.None", 2), 6u); // each thread has slices of its own
 }
 
+TEST(DvdCopySettings, GoToEachNewDisc)
+{
+    const fs::path disc = Disc("full");
+    Copy client(Disc("pal"), Shrunk(disc));
+    ASSERT_EQ(client.OpenDisc(TestDisc("full")), S_OK);
+    EXPECT_LE(GetSize(client.Make()), GetSize(disc) / 2);
+}
+
 TEST(DvdCopySettings, NeedADiscAndPossibleValues)
 {
     DiscClient empty(KMT_TRANSCODERID_DVDTODVD);

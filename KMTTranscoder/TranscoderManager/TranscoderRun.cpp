@@ -1,0 +1,110 @@
+#include "KMTTranscoder/TranscoderManager/TranscoderRun.h"
+
+#include "Runtime/KMRuntimeLogger.h"
+
+#include <objbase.h>
+
+#include <map>
+
+namespace
+{
+// The run whose thread this is.
+thread_local const CTranscoderRun* t_pRun = nullptr;
+
+// Which transcoder waits for the end of which other, each told by its callbacks.
+std::mutex g_waitsLock;
+std::map<const void*, const void*> g_waits;
+
+bool IsWaitingFor(const void* transcoder, const void* other)
+{
+    while (transcoder && transcoder != other)
+    {
+        const auto wait = g_waits.find(transcoder);
+        transcoder = wait == g_waits.end() ? nullptr : wait->second;
+    }
+    return transcoder;
+}
+
+void LeaveThread(std::thread thread)
+{
+    if (thread.get_id() == std::this_thread::get_id())
+        thread.detach(); // it is in its last event
+    else if (thread.joinable())
+        thread.join();
+}
+} // namespace
+
+bool CTranscoderRun::IsOwnThread() const
+{
+    return t_pRun == this;
+}
+
+void CTranscoderRun::SetState(State state)
+{
+    const std::lock_guard lock(m_lock);
+    m_state = state;
+}
+
+HRESULT CTranscoderRun::Claim()
+{
+    std::unique_lock lock(m_lock);
+    if (m_state == State::LastJobDone)
+    {
+        lock.unlock();
+        WaitForEnd();
+        lock.lock();
+    }
+    if (m_state != State::Idle)
+        return E_UNEXPECTED;
+    m_state = State::Starting;
+    m_stop.Reset();
+    std::thread last = std::move(m_thread);
+    lock.unlock();
+    LeaveThread(std::move(last));
+    return S_OK;
+}
+
+void CTranscoderRun::Start(std::function<void()> body)
+{
+    std::promise<void> end;
+    const std::lock_guard lock(m_lock);
+    m_end = end.get_future().share();
+    m_thread = std::thread([this, body = std::move(body), end = std::move(end)]() mutable {
+        t_pRun = this;
+        CoInitializeEx(nullptr, COINIT_MULTITHREADED);
+        body(); // the transcoder may be gone
+        CoUninitialize();
+        end.set_value();
+    });
+    m_state = State::Jobs;
+}
+
+void CTranscoderRun::WaitForEnd()
+{
+    std::unique_lock lock(m_lock);
+    const std::shared_future<void> end = m_end;
+    lock.unlock();
+    if (!end.valid())
+        return;
+    // Callbacks also come on threads of the graph, which the run waits for.
+    const void* const own = t_pRun ? t_pRun->m_pCallbacks.p : COptionCallbackRegistry::GetCaller();
+    if (own)
+    {
+        const std::lock_guard waitsLock(g_waitsLock);
+        if (IsWaitingFor(m_pCallbacks.p, own))
+            return;
+        g_waits[own] = m_pCallbacks.p;
+    }
+    end.wait();
+    const std::lock_guard waitsLock(g_waitsLock);
+    g_waits.erase(own);
+}
+
+void CTranscoderRun::End()
+{
+    RequestStop();
+    WaitForEnd();
+    if (IsOwnThread())
+        t_pRun = nullptr; // another run may get this one's address
+    LeaveThread(std::move(m_thread));
+}
