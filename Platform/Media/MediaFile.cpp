@@ -147,6 +147,15 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
     m_isPart = position > 0;
     m_hasPicture = m_hasEnded = false;
     m_packets.Restart(position);
+    if (FAILED(m_input.GetReadFailure())) // a stop that interrupts a read leaves its error behind
+    {
+        const CComPtr<IByteReader> reader = m_reader;
+        const HRESULT hr = m_input.Open(reader, m_component);
+        if (FAILED(hr))
+            return hr;
+        m_isAtStart = true;
+        SkipUnread();
+    }
     if (m_isAtStart && position <= 0)
         return S_OK;
     // The reader guesses places in MP3 files from the bitrate, and with them the times.

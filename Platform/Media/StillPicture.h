@@ -7,7 +7,7 @@ namespace Media
 {
 enum class Damage
 {
-    Conceal,
+    Conceal, // of a JPEG most must be there
     Refuse
 };
 // Reads the stream from its start.

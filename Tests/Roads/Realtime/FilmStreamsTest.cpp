@@ -329,6 +329,17 @@ TEST_F(FilmStreams, APhotoIsShownUprightForASecond)
     }
 }
 
+TEST_F(FilmStreams, OfADamagedPhotoMostMustBeThere)
+{
+    const std::string photo = folder.Make("photo.jpg", "-f lavfi -i testsrc2=s=320x240 -frames:v 1");
+    const std::string bytes = ReadBytes(photo), cut = folder.Path("cut.jpg");
+    for (const auto& [percent, isShown] : {std::pair{90, true}, {30, false}})
+    {
+        std::ofstream(cut, std::ios::binary) << bytes.substr(0, bytes.size() * percent / 100);
+        EXPECT_EQ(SUCCEEDED(client.Start(cut, Mpeg2).result), isShown) << percent;
+    }
+}
+
 TEST_F(FilmStreams, TransportStreamsKeepTheirNorms)
 {
     const std::string film = MakeFilm(), song = folder.Make("song.flac", Sound);
