@@ -7,6 +7,8 @@
 #include <KMTProfileProperties.h>
 #include <KMTTranscoders.h>
 
+#include <algorithm>
+#include <cmath>
 #include <span>
 
 namespace
@@ -103,6 +105,30 @@ void SetBluRaySize(IKMTranscoderProfileGeneric* profile, LONG sourceLines)
         SetProperty(profile, std::wstring(KMTVideoProperty::Bitrate) + L"=20000000");
 }
 
+// Who sets one side of the picture wants the other one in the source's shape.
+void SetMissingSide(IKMTranscoderProfileGeneric* profile, const SourceFacts& source,
+                    const std::vector<std::wstring>& settings)
+{
+    const bool hasWidth = FindSetting(settings, KMTVideoProperty::Width);
+    if (hasWidth == (FindSetting(settings, KMTVideoProperty::Height) != nullptr) || source.aspect <= 0)
+        return;
+    CComPtr<IKMProfilePropertyContainer> picture;
+    Check(profile->GetVideoStreamProperties(0, &picture), L"the format has no picture");
+    const auto side =
+        static_cast<double>(GetNumber(picture, hasWidth ? KMTVideoProperty::Width : KMTVideoProperty::Height));
+    if (side <= 0) // as the source
+        return;
+    const double wanted = hasWidth ? side / source.aspect : side * source.aspect;
+    const std::wstring missing = hasWidth ? KMTVideoProperty::Height : KMTVideoProperty::Width;
+    std::vector<LONGLONG> allowed = GetAllowedNumbers(picture, missing, true);
+    std::erase(allowed, 0);
+    const LONGLONG even = std::max(2LL, 2 * std::llround(wanted / 2));
+    const LONGLONG nearest = allowed.empty() ? even : std::ranges::min(allowed, {}, [&](LONGLONG value) {
+        return std::abs(std::log(static_cast<double>(value) / wanted));
+    });
+    SetProperty(profile, missing + L"=" + std::to_wstring(nearest));
+}
+
 CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output, const SourceFacts& source,
                                                      const std::vector<std::wstring>& settings)
 {
@@ -131,13 +157,8 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output,
     }
     if (std::wstring_view(type.extension) == L"m2ts" && source.lines)
         SetBluRaySize(profile, source.lines);
-    for (const std::wstring& setting : settings)
-    {
-        const std::wstring container = GetContainer(profile);
-        SetProperty(profile, setting);
-        if (!setting.starts_with(KMTGeneralProperty::KDProfileType) && GetContainer(profile) != container)
-            throw Failure{setting + L": not possible in " + output};
-    }
+    ApplySettings(profile, settings, output);
+    SetMissingSide(profile, source, settings);
     return profile;
 }
 } // namespace
@@ -147,8 +168,14 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const Arguments& arguments, con
     const ProfileMaker make = [&](const auto& settings) { return MakeProfileWith(arguments.output, source, settings); };
     CComPtr<IKMProfilePropertyContainer> picture;
     make({})->GetVideoStreamProperties(0, &picture);
-    return picture && !MustLeaveOutPictures(arguments) ? make(arguments.settings)
-                                                       : MakeProfileLikeSource(make, source, arguments.settings);
+    if (!picture || MustLeaveOutPictures(arguments))
+        return MakeProfileLikeSource(make, source, arguments.settings);
+    const OutputType& type = FindOutputType(arguments.output);
+    if (!type.encoderProfile) // for discs, or Windows Media: two channels
+        return make(arguments.settings);
+    // More channels would bring another codec.
+    const LONG channels = type.codecs[1] ? std::min<LONG>(source.channels, 2) : source.channels;
+    return MakeProfileLikeSource(make, {.channels = channels}, arguments.settings);
 }
 
 std::wstring GetKnownExtensions()

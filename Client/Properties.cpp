@@ -3,7 +3,10 @@
 #include "Failure.h"
 
 #include <KMTProfileProperties.h>
+#include <KMTProfileValues.h>
 #include <comutils.h>
+
+#include <algorithm>
 
 namespace
 {
@@ -60,6 +63,48 @@ std::wstring AllowedValues(IKMProfilePropertyContainer* properties, BSTR name, b
         text += (text.empty() ? L"" : L", ") + Text(value);
     return text.empty() ? L"any value of its type" : text;
 }
+
+std::wstring NameOf(const std::wstring& setting)
+{
+    return setting.substr(0, setting.find(L'='));
+}
+
+std::vector<CComPtr<IKMProfilePropertyContainer>> GetSections(IKMTranscoderProfileGeneric* profile)
+{
+    std::vector<CComPtr<IKMProfilePropertyContainer>> sections(3);
+    profile->GetGeneralProperties(&sections[0]);
+    profile->GetVideoStreamProperties(0, &sections[1]);
+    profile->GetAudioStreamProperties(0, &sections[2]);
+    std::erase(sections, nullptr);
+    return sections;
+}
+
+bool IsSettable(IKMProfilePropertyContainer* section, BSTR name)
+{
+    VARIANT_BOOL readOnly = VARIANT_FALSE;
+    return FAILED(section->IsReadOnly(name, &readOnly)) || !readOnly;
+}
+
+// As it stands in the profile.
+std::wstring ReadProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& name)
+{
+    for (const auto& section : GetSections(profile))
+    {
+        VARIANT_BOOL has = VARIANT_FALSE;
+        CComVariant value;
+        if (SUCCEEDED(section->HasProperty(CComBSTR(name), &has)) && has &&
+            SUCCEEDED(section->GetValue(CComBSTR(name), &value)))
+            return Text(value);
+    }
+    return {};
+}
+
+// What decides the container: the encoder's profile, and of MPEG whether the stream is one for Blu-ray discs.
+std::pair<std::wstring, bool> GetContainer(IKMTranscoderProfileGeneric* profile)
+{
+    return {ReadProperty(profile, KMTGeneralProperty::KDProfileType),
+            ReadProperty(profile, KMTVideoProperty::Encoding) == KMTVideoEncoding::BdHdmv};
+}
 } // namespace
 
 void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setting)
@@ -68,24 +113,17 @@ void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setti
     if (equals == std::wstring::npos)
         throw Failure{L"--set takes PROPERTY=VALUE, not " + setting};
     const CComBSTR name(setting.substr(0, equals));
-    CComPtr<IKMProfilePropertyContainer> sections[3];
-    profile->GetGeneralProperties(&sections[0]);
-    profile->GetVideoStreamProperties(0, &sections[1]);
-    profile->GetAudioStreamProperties(0, &sections[2]);
     std::wstring known;
-    for (IKMProfilePropertyContainer* section : sections)
+    for (const auto& section : GetSections(profile))
     {
         VARIANT_BOOL has = VARIANT_FALSE;
-        if (!section)
-            continue;
         if (SUCCEEDED(section->HasProperty(name, &has)) && has)
         {
             CComBSTR type;
             section->GetValueType(name, &type);
             CComVariant value(setting.substr(equals + 1).c_str());
             const VARTYPE wanted = type == KMTValueType::Int64 ? VT_I8 : type == KMTValueType::Double ? VT_R8 : VT_BSTR;
-            VARIANT_BOOL readOnly = VARIANT_FALSE;
-            if (SUCCEEDED(section->IsReadOnly(name, &readOnly)) && readOnly)
+            if (!IsSettable(section, name))
                 throw Failure{name.Text() + L" can't be set"};
             if (FAILED(value.ChangeType(wanted)) || FAILED(section->SetValue(name, value)))
             {
@@ -102,10 +140,40 @@ void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setti
         {
             CComBSTR other;
             section->GetName(i, &other);
-            known += L"\n  " + other.Text() + L": " + AllowedValues(section, other);
+            if (IsSettable(section, other))
+                known += L"\n  " + other.Text() + L": " + AllowedValues(section, other);
         }
     }
     throw Failure{name.Text() + L": no such property; there are" + known};
+}
+
+void ApplySettings(IKMTranscoderProfileGeneric* profile, const std::vector<std::wstring>& settings,
+                   const std::wstring& output)
+{
+    std::vector<std::wstring> stored;
+    for (const std::wstring& setting : settings)
+    {
+        const auto container = GetContainer(profile);
+        SetProperty(profile, setting);
+        if (NameOf(setting) != KMTGeneralProperty::KDProfileType && GetContainer(profile) != container)
+            throw Failure{setting + L": not possible in " + output};
+        for (size_t i = 0; i < stored.size(); ++i)
+        {
+            const std::wstring name = NameOf(settings[i]);
+            if (name == NameOf(setting))
+                stored[i] = ReadProperty(profile, name);
+            else if (ReadProperty(profile, name) != stored[i])
+                throw Failure{settings[i] + L" doesn't go with " + setting};
+        }
+        stored.push_back(ReadProperty(profile, NameOf(setting)));
+    }
+}
+
+const std::wstring* FindSetting(const std::vector<std::wstring>& settings, const std::wstring& name)
+{
+    const auto found =
+        std::find_if(settings.rbegin(), settings.rend(), [&](const auto& setting) { return NameOf(setting) == name; });
+    return found == settings.rend() ? nullptr : &*found;
 }
 
 LONGLONG GetNumber(IKMProfilePropertyContainer* section, const std::wstring& name)
@@ -122,13 +190,4 @@ std::vector<LONGLONG> GetAllowedNumbers(IKMProfilePropertyContainer* section, co
     for (const CComVariant& value : GetList(GetRestriction(section, CComBSTR(name), besideOtherSettings)))
         numbers.push_back(Number(value));
     return numbers;
-}
-
-std::wstring GetContainer(IKMTranscoderProfileGeneric* profile)
-{
-    CComPtr<IKMProfilePropertyContainer> general;
-    CComVariant value;
-    if (SUCCEEDED(profile->GetGeneralProperties(&general)))
-        general->GetValue(CComBSTR(KMTGeneralProperty::KDProfileType), &value);
-    return Text(value);
 }

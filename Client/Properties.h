@@ -8,10 +8,14 @@
 
 // Sets "PROPERTY=VALUE" in the section of the profile that has the property.
 void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setting);
+// Sets all. One may bring others with it: two that don't go together are a Failure, and one that needs another
+// container than the output has.
+void ApplySettings(IKMTranscoderProfileGeneric* profile, const std::vector<std::wstring>& settings,
+                   const std::wstring& output);
+// The last word on a property; null when there is none.
+const std::wstring* FindSetting(const std::vector<std::wstring>& settings, const std::wstring& name);
 // 0 where the section has no such number.
 LONGLONG GetNumber(IKMProfilePropertyContainer* section, const std::wstring& name);
 // Empty where they aren't a list.
 std::vector<LONGLONG> GetAllowedNumbers(IKMProfilePropertyContainer* section, const std::wstring& name,
                                         bool besideOtherSettings = false);
-// The encoder profile decides the container. Other settings may bring another one with them.
-std::wstring GetContainer(IKMTranscoderProfileGeneric* profile);

@@ -6,6 +6,7 @@
 
 #include <cstdio>
 #include <filesystem>
+#include <fstream>
 #include <unistd.h>
 
 namespace
@@ -45,6 +46,40 @@ std::wstring RangeErrorText(double from, const SourceFacts& source)
     if (source.seconds > 0 && from >= source.seconds)
         return FormatText(L"the range begins at %g s, but the source ends at %g s", from, source.seconds);
     return L"the source ends before the range, or can't be read there";
+}
+
+// What keeps a target from being written where it should; empty when nothing is seen.
+std::wstring FindTargetFault(const std::filesystem::path& target)
+{
+    std::error_code none;
+    if (std::filesystem::is_directory(target, none))
+        return L"this is a folder, not the name of a file";
+    if (!std::filesystem::is_directory(target.parent_path(), none))
+        return L"there is no folder " + WideFromUtf8(target.parent_path().native());
+    return {};
+}
+
+// A folder, or the image of a disc: it begins with its volume's descriptor, 32 kB behind its start.
+bool IsDisc(const std::filesystem::path& source)
+{
+    std::error_code none;
+    if (std::filesystem::is_directory(source, none))
+        return true;
+    char mark[6]{};
+    std::ifstream file(source, std::ios::binary);
+    return std::filesystem::is_regular_file(source, none) && file.seekg(32768) && file.read(mark, 6) &&
+           (std::string_view(mark + 1, 5) == "CD001" || std::string_view(mark + 1, 5) == "BEA01");
+}
+
+// A file that was cut off, as by a broken download, still tells its whole length.
+void ReportEarlyEnd(const Arguments& arguments, const SourceFacts& source, const CComBSTR& output)
+{
+    const auto [from, to] = arguments.range.value_or(std::pair(0.0, -1.0));
+    const double whole = to < 0 ? source.streamSeconds : std::min(to, source.streamSeconds);
+    const double end = from + ReadSourceFacts(output.Text()).streamSeconds;
+    if (!source.guessesLength && end > from && whole - end > std::max(0.5, 0.05 * (whole - from)))
+        std::fprintf(stderr, "%s: ends at %.1f s of %.1f s\n", Utf8FromWide(arguments.input).c_str(), end,
+                     source.streamSeconds);
 }
 
 // A timeline has an option for it; of a file, each stream is a child of the item.
@@ -89,6 +124,10 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
     std::error_code none;
     if (std::filesystem::equivalent(Utf8FromWide(input), Utf8FromWide(output.Text()), none))
         throw Failure{arguments.output + L": this is the source, give the target another name"};
+    if (const std::wstring fault = FindTargetFault(Utf8FromWide(output.Text())); !fault.empty())
+        throw Failure{arguments.output + L": " + fault};
+    if (!isTimeline && IsDisc(Utf8FromWide(input)))
+        throw Failure{arguments.input + L": a disc or a folder; Client/Examples/Disc.cpp reads discs"};
     Check(AddFile(transcoder, CComBSTR(input)),
           arguments.input + (isTimeline ? L": no project that can be read" : L": no media file that can be read"));
     const Item item = Child(RootItem(transcoder), 0);
@@ -140,4 +179,6 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
                               code == KMT_Error_NotEnoughSpace || code == KMT_Error_FileExists;
         throw Failure{(ofTarget ? arguments.output : arguments.input) + L": " + ErrorText(code)};
     }
+    if (!isTimeline)
+        ReportEarlyEnd(arguments, facts, output);
 }

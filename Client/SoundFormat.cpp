@@ -19,14 +19,6 @@ CComPtr<IKMProfilePropertyContainer> GetSound(IKMTranscoderProfileGeneric* profi
     return sound;
 }
 
-// The user's last word on a property; null when there is none.
-const std::wstring* FindSetting(const Settings& settings, const std::wstring& name)
-{
-    const auto found = std::find_if(settings.rbegin(), settings.rend(),
-                                    [&](const std::wstring& setting) { return setting.starts_with(name + L"="); });
-    return found == settings.rend() ? nullptr : &*found;
-}
-
 // Settings for the values of a list, the best one first: more than is wanted loses nothing, less does.
 Settings RankValues(const std::wstring& name, std::vector<LONGLONG> values, LONGLONG wanted)
 {

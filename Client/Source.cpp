@@ -4,6 +4,8 @@
 #include <atlbase.h>
 #include <comutils.h>
 
+#include <algorithm>
+
 namespace
 {
 CComPtr<IKMDSObjectMetaData> Extract(const std::wstring& uri)
@@ -47,19 +49,34 @@ SourceFacts ReadSourceFacts(const std::wstring& uri)
     if (!data || FAILED(data->GetGeneralMetaData(&holder)))
         return facts;
     if (const CComQIPtr<IKMCFTypedContainer> general(holder); general)
+    {
+        CComBSTR container;
         general->GetDouble(CComBSTR(L"KMDS.MetaData.DurationPrecise"), &facts.seconds);
-    for (LONG i = 0; !facts.lines && SUCCEEDED(data->GetStreamMetaData(i, &holder)); ++i)
-        facts.lines = ReadLines(holder);
+        general->GetString(CComBSTR(L"KMDS.MetaData.ContainerFormat"), &container);
+        facts.guessesLength = container == L"AAC_ADTS";
+    }
     for (LONG i = 0; SUCCEEDED(data->GetStreamMetaData(i, &holder)); ++i)
     {
         const CComQIPtr<IKMCFTypedContainer> stream(holder);
         CComBSTR type;
-        if (!stream || FAILED(stream->GetString(CComBSTR(L"KMDS.MetaData.StreamType"), &type)) || type != L"AUDIO")
+        if (!stream || FAILED(stream->GetString(CComBSTR(L"KMDS.MetaData.StreamType"), &type)))
             continue;
-        stream->GetLong(CComBSTR(L"KMDS.MetaData.Channels"), &facts.channels);
-        stream->GetLong(CComBSTR(L"KMDS.MetaData.SampleRate"), &facts.sampleRate);
-        stream->GetLong(CComBSTR(L"KMDS.MetaData.BitsPerSample"), &facts.bitsPerSample);
-        break;
+        const bool isSound = type == L"AUDIO";
+        if (isSound && !facts.channels)
+        {
+            stream->GetLong(CComBSTR(L"KMDS.MetaData.Channels"), &facts.channels);
+            stream->GetLong(CComBSTR(L"KMDS.MetaData.SampleRate"), &facts.sampleRate);
+            stream->GetLong(CComBSTR(L"KMDS.MetaData.BitsPerSample"), &facts.bitsPerSample);
+        }
+        const LONG lines = ReadLines(holder);
+        if (lines && !facts.lines)
+        {
+            facts.lines = lines;
+            stream->GetDouble(CComBSTR(L"KMDS.MetaData.AspectRatio"), &facts.aspect);
+        }
+        double seconds = 0;
+        if ((isSound || lines) && SUCCEEDED(stream->GetDouble(CComBSTR(L"KMDS.MetaData.DurationPrecise"), &seconds)))
+            facts.streamSeconds = std::max(facts.streamSeconds, seconds);
     }
     return facts;
 }

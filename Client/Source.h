@@ -9,7 +9,10 @@
 struct SourceFacts
 {
     double seconds = 0;
+    double streamSeconds = 0;                             // of the longest picture or sound
+    bool guessesLength = false;                           // from its first bytes
     LONG lines = 0;                                       // of the first picture stream
+    double aspect = 0;                                    // its width / its height, as it is shown
     LONG channels = 0, sampleRate = 0, bitsPerSample = 0; // of the first sound; lossy sound has no bits
 };
 

@@ -27,7 +27,7 @@ int main(int count, char** values)
         CoInitializeEx(nullptr, COINIT_MULTITHREADED);
         const Arguments arguments = Parse(count, values);
         if (arguments.wantsHelp)
-            std::printf("%sextensions of OUTPUT: %s\n", usage, Utf8FromWide(GetKnownExtensions()).c_str());
+            std::printf("%s%sextensions of OUTPUT: %s\n", usage, examples, Utf8FromWide(GetKnownExtensions()).c_str());
         else
             Transcode(arguments, g_cancel);
         return 0;

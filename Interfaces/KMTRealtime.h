@@ -3,8 +3,9 @@
 // The registry describes a source and makes a realtime profile (KMT_PROFILETYPE_REALTIME) valid for it; a starter,
 // bound to the two, starts sessions. Positions and durations are in milliseconds, sizes in bytes; the only speed is 1.
 //
-// Interlaced sources become progressive, also with the method "Weave". They keep their fields, which only MPEG-2 can
-// tell a player, when VideoDeinterlace is off and the video extension's DeinterlaceFlag is "None" (at first: "Always").
+// Interlaced sources become progressive, also with the method "Weave". When VideoDeinterlace is off and the video
+// extension's DeinterlaceFlag is "None" (at first: "Always"), they keep their fields in MPEG-2, and in AVC, where no
+// player is told.
 //
 // Live television: describe it with SourceFlagTvStream, a media type and metadata that have a "VIDEO" stream, and set
 // the extension KMT_OBJECTINFOEXTENSION_CREATETVSERVERSTREAM to an IKMRTTObjectInfoExtensionCreateTvStream. That makes

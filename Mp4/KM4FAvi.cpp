@@ -320,11 +320,8 @@ KM4FError AviReader::CreateAviTrack(KM4FAviStream& stream, uint32_t slot)
 
     const uint64_t duration = uint64_t{stream.length} * stream.scale;
     MediaHeader(track)->duration = duration;
-    track->edts = std::make_unique<KM4FEdits>();
-    track->edts->elst = std::make_unique<KM4FEditList>();
-    if (stream.start)
-        AppendEdit(track, ToMovieTime(m_movie, uint64_t{stream.start} * stream.scale, stream.rate), -1);
-    AppendEdit(track, ToMovieTime(m_movie, duration, stream.rate), 0);
+    ShowMedia(track, ToMovieTime(m_movie, uint64_t{stream.start} * stream.scale, stream.rate), 0,
+              ToMovieTime(m_movie, duration, stream.rate));
     stream.track = track;
     return AppendSampleToChunk(track, 1, 1, 1);
 }

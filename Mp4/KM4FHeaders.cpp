@@ -417,6 +417,15 @@ KM4FError AppendEdit(KM4FTrack* track, uint64_t segmentDuration, int64_t mediaTi
     return KM4F_Ok;
 }
 
+void ShowMedia(KM4FTrack* track, uint64_t delay, int64_t mediaTime, uint64_t duration)
+{
+    track->edts = std::make_unique<KM4FEdits>();
+    track->edts->elst = std::make_unique<KM4FEditList>();
+    if (delay)
+        AppendEdit(track, delay, -1);
+    AppendEdit(track, duration, mediaTime);
+}
+
 uint64_t InitialDelay(const KM4FTrack* track)
 {
     const KM4FEditList* list = EditList(track);

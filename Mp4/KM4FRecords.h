@@ -455,12 +455,6 @@ struct KM4FTrackWriteState
     uint64_t maxCompositionTime = 0;
     uint32_t durationOfMax = 0;
     uint32_t lastDuration = 0;
-    // Set by callers that know where the samples belong on the movie's time line (media timescale): the time of the
-    // first decoding time, and where showing ends. Otherwise the first picture appears at the first decoding time.
-    std::optional<int64_t> mediaStart;
-    std::optional<int64_t> presentationEnd;
-    uint64_t hidden = 0; // media in front of what is shown, and how much is shown at most
-    uint64_t shown = UINT64_MAX;
 };
 
 struct KM4FMoov;

@@ -76,6 +76,12 @@ bool FillNothing(const KM4FTrack*, KM4FTrackParams&)
     return true;
 }
 
+bool FillPcm(const KM4FTrack* source, KM4FTrackParams& params)
+{
+    params.sampleSize = AudioEntry(source)->sampleSize == 8 ? 8 : 16;
+    return true;
+}
+
 bool FillAvc(const KM4FTrack* source, KM4FTrackParams& params)
 {
     const KM4FAvcConfig* avcC = VisualEntry(source)->avcC.get();
@@ -169,7 +175,7 @@ constexpr CopiedCodec kCopied[] = {
     {FourCC("mp4v"), 32, Role::Video, KM4FCodecMpeg4Visual, FillDecoderInfo},
     {FourCC("mp4a"), 64, Role::Audio, KM4FCodecMpeg4Audio, FillDecoderInfo},
     {FourCC("mp4a"), 107, Role::Audio, KM4FCodecMpegAudio, FillNothing},
-    {FourCC("twos"), 0, Role::Audio, KM4FCodecPcm, FillNothing},
+    {FourCC("twos"), 0, Role::Audio, KM4FCodecPcm, FillPcm},
     {FourCC("avc1"), 0, Role::Video, KM4FCodecAvc, FillAvc},
     {FourCC("vc-1"), 0, Role::Video, KM4FCodecVc1, FillVc1},
     {FourCC("jpeg"), 0, Role::Video, KM4FCodecMotionJpeg, FillMotionJpeg<0>},
@@ -226,78 +232,49 @@ bool NeedsSeveralDescriptions(const KM4FTrack* track)
 
 // ---- the split
 
-// The next sample of a track, in its tables.
-struct SampleCursor
-{
-    uint32_t index = 0; // 0-based
-    uint64_t decodeTime = 0;
-    uint32_t sttsRun = 0;
-    uint32_t sttsPosition = 0;
-    uint32_t cttsRun = 0;
-    uint32_t cttsPosition = 0;
-    uint32_t syncIndex = 0;
-};
-
 struct KM4FRemuxTrack
 {
     KM4FTrackInfo info;
     const CopiedCodec* codec = nullptr;
-    const KM4FSampleTable* tables = nullptr;
     KM4FAc3Config syncframe;
     int64_t origin = 0;         // where the time line of the movie has a sample with decoding time and offset 0
     int64_t reorder = 0;        // offset of the first sample
     std::optional<int64_t> end; // of what the source shows
 
-    SampleCursor next;        // to be queued
+    KM4FTrackReadIndex cursor; // at the next sample to be queued
+    KM4FReadSample next;
     uint64_t flushedTime = 0; // decoding time of the next sample to be written
     uint32_t partTrackId = 0;
     KM4FTrack* partTrack = nullptr;
     bool hasPartSamples = false;
     uint64_t partBase = 0; // decoding time that is 0 in the part
+    int64_t partTime = 0;  // where the part's time line has it
 
     bool IsVideo() const { return codec->role == Role::Video; }
-    bool HasNext() const { return next.index < info.sampleCount; }
+    bool HasNext() const { return cursor.sampleNumber <= cursor.sampleCount; }
     int64_t ToNs(int64_t ticks) const { return RescaleSigned(ticks, info.timescale, kNanoseconds); }
     int64_t FromNs(int64_t ns) const { return RescaleSigned(ns, kNanoseconds, info.timescale); }
 
-    uint32_t NextDuration() const
-    {
-        const auto& runs = tables->stts->entries;
-        return next.sttsRun < runs.size() ? runs[next.sttsRun].value : 0;
-    }
-    int64_t NextOffset() const
-    {
-        return tables->ctts && next.cttsRun < tables->ctts->entries.size() ? tables->ctts->entries[next.cttsRun].value
-                                                                           : 0;
-    }
-    bool NextIsSync() const
-    {
-        if (!tables->stss)
-            return true;
-        const auto& numbers = tables->stss->entries;
-        return next.syncIndex < numbers.size() && numbers[next.syncIndex] == next.index + 1;
-    }
     // Picture and sound are kept in step by these: when the sample would be seen if nothing were reordered.
-    int64_t NextTime() const { return ToNs(origin + reorder + static_cast<int64_t>(next.decodeTime)); }
-    int64_t NextPresentation() const { return ToNs(origin + static_cast<int64_t>(next.decodeTime) + NextOffset()); }
-
-    void Step()
+    int64_t NextTime(uint32_t later = 0) const
     {
-        const auto step = [](const std::vector<KM4FRun>& runs, uint32_t& run, uint32_t& position) {
-            ++position;
-            while (run < runs.size() && position >= runs[run].sampleCount)
-            {
-                ++run;
-                position = 0;
-            }
-        };
-        if (tables->stss && NextIsSync())
-            ++next.syncIndex;
-        next.decodeTime += NextDuration();
-        step(tables->stts->entries, next.sttsRun, next.sttsPosition);
-        if (tables->ctts)
-            step(tables->ctts->entries, next.cttsRun, next.cttsPosition);
-        ++next.index;
+        return ToNs(origin + reorder + static_cast<int64_t>(cursor.time) + later);
+    }
+    int64_t NextPresentation() const
+    {
+        return ToNs(origin + static_cast<int64_t>(cursor.time) + next.compositionOffset);
+    }
+
+    // Describes the sample at the cursor.
+    KM4FError Look()
+    {
+        const KM4FError result = DescribeSample(info.track, cursor, next);
+        return result == KM4F_End ? KM4F_Ok : result;
+    }
+    KM4FError Step()
+    {
+        Advance(info.track, cursor, next);
+        return Look();
     }
 };
 
@@ -344,9 +321,10 @@ private:
     KM4FError Rewind();
 
     KM4FError WriteAllParts();
+    bool MayBeginPart(const KM4FRemuxTrack& next) const;
     KM4FError WriteQueue(bool isWhole);
     KM4FRemuxTrack* PickTrack();
-    void Queue(KM4FRemuxTrack& track);
+    KM4FError Queue(KM4FRemuxTrack& track);
     bool IsPartFull();
     uint64_t PartOverhead() const;
     void MeasurePart();
@@ -358,6 +336,7 @@ private:
 
     KM4FError StartPart(int64_t startTime);
     KM4FError AddPartTrack(KM4FRemuxTrack& track);
+    void PlaceOnTimeLine(const KM4FRemuxTrack& track);
     KM4FError FinishPart(std::optional<int64_t> endTime);
     KM4FError PlanPart();
 
@@ -433,8 +412,8 @@ KM4FError KM4FRemuxContext::AddSourceTrack(const KM4FTrackInfo& info)
     KM4FRemuxTrack track;
     track.info = info;
     track.codec = FindCodec(info, copied);
-    track.tables = SampleTable(info.track);
-    if (!track.codec || !track.tables->stts || !track.tables->stsz || !info.timescale)
+    const KM4FSampleTable& tables = *SampleTable(info.track);
+    if (!track.codec || !tables.stts || !tables.stsz || !info.timescale)
         return KM4F_Missing;
     if (NeedsSeveralDescriptions(info.track))
         return KM4F_Unsupported;
@@ -450,9 +429,9 @@ KM4FError KM4FRemuxContext::AddSourceTrack(const KM4FTrackInfo& info)
     const auto fromMovie = [&](uint64_t time) {
         return RescaleSigned(static_cast<int64_t>(time), movieTimescale, info.timescale);
     };
-    track.reorder = track.NextOffset();
-    track.origin = fromMovie(info.initialDelay) - static_cast<int64_t>(FirstMediaTime(info.track)) +
-                   track.tables->compositionShift;
+    track.reorder = tables.ctts && !tables.ctts->entries.empty() ? tables.ctts->entries[0].value : 0;
+    track.origin =
+        fromMovie(info.initialDelay) - static_cast<int64_t>(FirstMediaTime(info.track)) + tables.compositionShift;
     const KM4FEditList* edits = EditList(info.track);
     const KM4FEdit* edit = FirstMediaEdit(info.track);
     if (edit && edit == &edits->entries.back() && edit->segmentDuration)
@@ -479,7 +458,6 @@ KM4FError KM4FRemuxContext::Rewind()
 {
     for (KM4FRemuxTrack& track : m_tracks)
     {
-        track.next = {};
         track.flushedTime = 0;
         uint32_t index = 0;
         uint64_t time = 0;
@@ -487,6 +465,9 @@ KM4FError KM4FRemuxContext::Rewind()
             KM4F_SeekSample(m_source.get(), track.info.trackId, KM4FSeekByIndex, &index, &time, 0, 0, nullptr);
         if (result && result != KM4F_End)
             return result;
+        track.cursor = *track.info.track->cursor;
+        track.cursor.time = 0; // without the edit list
+        KM4F_TRY(track.Look());
     }
     m_queue.clear();
     m_queueHasVideo = false;
@@ -502,22 +483,28 @@ KM4FError KM4FRemuxContext::WriteAllParts()
     KM4F_TRY(StartPart(0));
     while (KM4FRemuxTrack* track = PickTrack())
     {
-        // Where pictures are left, a part starts with one that needs no other; after the last any sample will do.
-        const bool hasPictures =
-            std::ranges::any_of(m_tracks, [](const KM4FRemuxTrack& t) { return t.IsVideo() && t.HasNext(); });
-        if (!hasPictures || (track->IsVideo() && track->NextIsSync()))
+        if (MayBeginPart(*track))
         {
+            // Sound alone is written in runs, too, when any sample may begin a part.
             const bool isRun = !m_queue.empty() && track->NextTime() - m_queue.front().time >= kAudioRun;
-            const bool isWhole = hasPictures || m_queueHasVideo || isRun;
+            const bool isWhole = track->IsVideo() || m_queueHasVideo || isRun;
             KM4F_TRY(WriteQueue(isWhole));
             if (isWhole && !ReportProgress(PerMilleDone()))
                 return FinishPart(m_queuedEnd);
         }
-        Queue(*track);
+        KM4F_TRY(Queue(*track));
     }
     KM4F_TRY(WriteQueue(true));
     ReportProgress(1000);
     return FinishPart({});
+}
+
+// Where pictures are left, a part starts with one that needs no other; after the last any sample will do.
+bool KM4FRemuxContext::MayBeginPart(const KM4FRemuxTrack& next) const
+{
+    const bool hasPictures =
+        std::ranges::any_of(m_tracks, [](const KM4FRemuxTrack& track) { return track.IsVideo() && track.HasNext(); });
+    return !hasPictures || (next.IsVideo() && next.next.isSync);
 }
 
 // Begins the next part when the queued samples are too much for this one. A group of pictures stays together; of sound
@@ -568,18 +555,16 @@ KM4FRemuxTrack* KM4FRemuxContext::PickTrack()
     return picked;
 }
 
-void KM4FRemuxContext::Queue(KM4FRemuxTrack& track)
+KM4FError KM4FRemuxContext::Queue(KM4FRemuxTrack& track)
 {
     m_queue.push_back(
         {static_cast<uint32_t>(&track - m_tracks.data()), track.NextTime(), track.NextPresentation(), m_queuedBytes});
     m_queueHasVideo |= track.IsVideo();
-    m_queuedBytes += SampleSize(track.tables->stsz.get(), track.next.index);
+    m_queuedBytes += track.next.size;
     // A subpicture lasts until the next one, which may be far away; the part does not.
-    if (track.codec->role == Role::Subpicture)
-        m_queuedEnd = std::max(m_queuedEnd, track.NextTime());
-    track.Step();
-    if (track.codec->role != Role::Subpicture)
-        m_queuedEnd = std::max(m_queuedEnd, track.NextTime());
+    const uint32_t duration = track.codec->role == Role::Subpicture ? 0 : track.next.duration;
+    m_queuedEnd = std::max(m_queuedEnd, track.NextTime(duration));
+    return track.Step();
 }
 
 // What the part will have besides the media: its boxes so far, and at most what the queued samples and the end of the
@@ -688,9 +673,7 @@ KM4FError KM4FRemuxContext::CopySample(KM4FRemuxTrack& track)
             track.partBase -= static_cast<uint64_t>(start);
             start = 0;
         }
-        track.partTrack->write.mediaStart = start;
-        if (track.end)
-            track.partTrack->write.presentationEnd = *track.end - track.FromNs(m_partStart);
+        track.partTime = start;
         track.hasPartSamples = true;
     }
     static constexpr uint8_t nothing = 0;
@@ -762,6 +745,9 @@ KM4FError KM4FRemuxContext::AddPartTrack(KM4FRemuxTrack& track)
     params.ac3 = track.syncframe;
     if (!track.codec->fill(source, params))
         return KM4F_Missing;
+    params.placement = source->tkhd.get();
+    if (const KM4FVisualSampleEntry* entry = VisualEntry(source))
+        params.pixelAspect = entry->pasp.get();
     params.timescale = info.timescale;
     params.language = info.language;
     params.handlerName = info.handlerName;
@@ -784,19 +770,26 @@ KM4FError KM4FRemuxContext::AddPartTrack(KM4FRemuxTrack& track)
     track.hasPartSamples = false;
     if (!track.partTrack)
         return KM4F_Missing;
-    if (params.codecId == KM4FCodecPcm && info.codecWords[1] == 8)
-        AudioEntry(track.partTrack)->sampleSize = 8;
-    // The picture keeps its place, size and rotation.
-    KM4FTrackHeader& header = *track.partTrack->tkhd;
-    header.matrix = source->tkhd->matrix;
-    header.width = source->tkhd->width;
-    header.height = source->tkhd->height;
-    header.layer = source->tkhd->layer;
-    const KM4FVisualSampleEntry* sourceEntry = VisualEntry(source);
-    KM4FVisualSampleEntry* entry = VisualEntry(track.partTrack);
-    if (sourceEntry && entry && sourceEntry->pasp)
-        entry->pasp = std::make_unique<KM4FPixelAspect>(*sourceEntry->pasp);
     return KM4F_Ok;
+}
+
+// Shows the samples when the source does. What lies in front of the part's start is hidden.
+void KM4FRemuxContext::PlaceOnTimeLine(const KM4FRemuxTrack& track)
+{
+    const KM4FSampleTable& table = *SampleTable(track.partTrack);
+    // Of the first picture: in the media, and on the time line. Offsets that were all alike are gone from the table,
+    // but not from the times.
+    const int64_t reorder = table.ctts ? MeasureSamples(track.partTrack).smallest : 0;
+    const int64_t start = track.partTime + reorder + table.compositionShift;
+    auto duration = static_cast<int64_t>(MediaHeader(track.partTrack)->duration);
+    const int64_t hidden = -start < duration ? std::max<int64_t>(-start, 0) : 0; // else nothing would be left to show
+    duration -= hidden;
+    const int64_t delay = std::max<int64_t>(start, 0);
+    if (const int64_t end = track.end ? *track.end - track.FromNs(m_partStart) : 0; end > delay)
+        duration = std::min(duration, end - delay);
+    const uint64_t timescale = track.info.timescale;
+    ShowMedia(track.partTrack, static_cast<uint64_t>(RescaleSigned(delay, timescale, m_info.timescale)),
+              reorder + hidden, Rescale(static_cast<uint64_t>(duration), timescale, m_info.timescale));
 }
 
 KM4FError KM4FRemuxContext::FinishPart(std::optional<int64_t> endTime)
@@ -806,6 +799,11 @@ KM4FError KM4FRemuxContext::FinishPart(std::optional<int64_t> endTime)
     for (const KM4FChapter& chapter : m_chapters)
         if (const auto time = static_cast<int64_t>(chapter.startTime); time >= start && time < end)
             KM4F_TRY(AddChapter(m_part.get(), static_cast<uint64_t>(time - start), chapter.title.c_str()));
+    KM4F_TRY(KM4F_Finalize(m_part.get()));
+    for (const KM4FRemuxTrack& track : m_tracks)
+        if (track.hasPartSamples)
+            PlaceOnTimeLine(track);
+    KM4F_TRY(ComputeDurations(*m_part, *m_part->root));
     if (!m_target.isReal)
         KM4F_TRY(PlanPart());
     ++m_partIndex;
@@ -814,7 +812,6 @@ KM4FError KM4FRemuxContext::FinishPart(std::optional<int64_t> endTime)
 
 KM4FError KM4FRemuxContext::PlanPart()
 {
-    KM4F_TRY(KM4F_Finalize(m_part.get()));
     KM4FMovieSize size;
     KM4F_TRY(KM4F_GetMovieSize(m_part.get(), &size, KM4FSizeOfBoxes));
     const uint64_t queued = m_queue.empty() ? m_queuedBytes : m_queue.front().bytesBefore;

@@ -68,30 +68,6 @@ void StepRun(const std::vector<KM4FRun>& runs, uint32_t& run, uint32_t& position
     run = last;
 }
 
-KM4FError Advance(const KM4FSampleTable& table, KM4FTrackReadIndex& cursor, const KM4FReadSample& sample)
-{
-    if (++cursor.sampleNumber > cursor.sampleCount)
-        return KM4F_Ok;
-    const auto& chunkRuns = table.stsc->entries;
-    cursor.offset += sample.size;
-    if (++cursor.indexInChunk >= chunkRuns[cursor.stscEntry].samplesPerChunk)
-    {
-        cursor.indexInChunk = 0;
-        if (++cursor.chunkIndex < table.stco->entries.size())
-            cursor.offset = table.stco->entries[cursor.chunkIndex];
-        if (cursor.stscEntry + 1 < chunkRuns.size() &&
-            chunkRuns[cursor.stscEntry + 1].firstChunk <= cursor.chunkIndex + 1)
-            ++cursor.stscEntry;
-    }
-    cursor.time += sample.duration;
-    StepRun(table.stts->entries, cursor.sttsRun, cursor.positionInSttsRun);
-    if (table.ctts)
-        StepRun(table.ctts->entries, cursor.cttsRun, cursor.positionInCttsRun);
-    if (table.stss && sample.isSync && cursor.syncIndex + 1 < table.stss->entries.size())
-        ++cursor.syncIndex;
-    return KM4F_Ok;
-}
-
 // An update that appends to a track that has samples goes on from the last of them.
 void ResumeTrack(KM4FTrack* track)
 {
@@ -124,19 +100,6 @@ KM4FError BeginMediaData(KM4FMovie& movie)
         KM4F_TRY(WriteU64BE(&movie, 0)); // becomes the size if the box outgrows 32 bits
     movie.mediaData = header;
     return KM4F_Ok;
-}
-
-KM4FError StartEdits(KM4FMovie& movie, KM4FTrack* track, uint64_t decodeTime)
-{
-    const KM4FMovieHeader* mvhd = movie.root->moov->mvhd.get();
-    const KM4FMediaHeader* mdhd = MediaHeader(track);
-    if (!mvhd || !mdhd)
-        return KM4F_Missing;
-    track->edts = std::make_unique<KM4FEdits>();
-    track->edts->elst = std::make_unique<KM4FEditList>();
-    if (decodeTime)
-        AppendEdit(track, Rescale(decodeTime, mdhd->timescale, mvhd->timescale), -1);
-    return AppendEdit(track, 0, 0);
 }
 
 void NoteSample(KM4FTrackWriteState& state, const KM4FWriteSample& sample, bool isFirst)
@@ -186,7 +149,11 @@ KM4FError WriteSample(KM4FMovie& movie, KM4FTrack* track, const KM4FWriteSample&
     }
     if (isNew)
     {
-        KM4F_TRY(StartEdits(movie, track, sample.decodeTime));
+        const KM4FMovieHeader* mvhd = movie.root->moov->mvhd.get();
+        const KM4FMediaHeader* mdhd = MediaHeader(track);
+        if (!mvhd || !mdhd)
+            return KM4F_Missing;
+        ShowMedia(track, Rescale(sample.decodeTime, mdhd->timescale, mvhd->timescale), 0);
         const KM4FAudioSampleEntry* entry = AudioEntry(track);
         state.pcmMode = entry && entry->fourcc == FourCC("twos");
     }
@@ -267,15 +234,11 @@ KM4FError KM4F_SeekSample(KM4FMovie* movie, uint32_t trackId, uint32_t mode, uin
     return KM4F_Ok;
 }
 
-KM4FError KM4F_ReadSample(KM4FMovie* movie, uint32_t trackId, KM4FReadSample* sample)
+KM4FError DescribeSample(const KM4FTrack* track, const KM4FTrackReadIndex& cursor, KM4FReadSample& sample)
 {
-    if (!movie || !sample)
-        return KM4F_BadArgument;
-    KM4FTrack* track = TrackWithCursor(movie, trackId);
     const KM4FSampleTable* table = SampleTable(track);
-    if (!track || !table || !table->stts || !table->stsz || !table->stsc || !table->stco)
+    if (!table || !table->stts || !table->stsz || !table->stsc || !table->stco)
         return KM4F_Missing;
-    KM4FTrackReadIndex& cursor = *track->cursor;
     if (!cursor.sampleNumber || cursor.sampleNumber > cursor.sampleCount)
         return KM4F_End;
     // Tables that describe fewer samples than there are sizes.
@@ -283,26 +246,61 @@ KM4FError KM4F_ReadSample(KM4FMovie* movie, uint32_t trackId, KM4FReadSample* sa
         cursor.chunkIndex >= table->stco->entries.size() ||
         (table->ctts && cursor.cttsRun >= table->ctts->entries.size()))
         return KM4F_Malformed;
+    sample.size = SampleSize(table->stsz.get(), cursor.sampleNumber - 1);
+    sample.index = cursor.sampleNumber - 1;
+    sample.time = cursor.time;
+    sample.duration = table->stts->entries[cursor.sttsRun].value;
+    sample.sampleDescriptionIndex = table->stsc->entries[cursor.stscEntry].sampleDescriptionIndex;
+    sample.compositionOffset = table->ctts ? table->ctts->entries[cursor.cttsRun].value : 0;
+    const auto* sync = table->stss ? &table->stss->entries : nullptr;
+    sample.isSync = !sync || (cursor.syncIndex < sync->size() && (*sync)[cursor.syncIndex] == cursor.sampleNumber);
+    return KM4F_Ok;
+}
 
-    const uint32_t size = SampleSize(table->stsz.get(), cursor.sampleNumber - 1);
-    if (size > sample->capacity)
-        return KM4F_OutOfMemory;
-    if (size)
+void Advance(const KM4FTrack* track, KM4FTrackReadIndex& cursor, const KM4FReadSample& sample)
+{
+    if (++cursor.sampleNumber > cursor.sampleCount)
+        return;
+    const KM4FSampleTable& table = *SampleTable(track);
+    const auto& chunkRuns = table.stsc->entries;
+    cursor.offset += sample.size;
+    if (++cursor.indexInChunk >= chunkRuns[cursor.stscEntry].samplesPerChunk)
     {
-        if (cursor.offset > movie->fileSize || size > movie->fileSize - cursor.offset)
+        cursor.indexInChunk = 0;
+        if (++cursor.chunkIndex < table.stco->entries.size())
+            cursor.offset = table.stco->entries[cursor.chunkIndex];
+        if (cursor.stscEntry + 1 < chunkRuns.size() &&
+            chunkRuns[cursor.stscEntry + 1].firstChunk <= cursor.chunkIndex + 1)
+            ++cursor.stscEntry;
+    }
+    cursor.time += sample.duration;
+    StepRun(table.stts->entries, cursor.sttsRun, cursor.positionInSttsRun);
+    if (table.ctts)
+        StepRun(table.ctts->entries, cursor.cttsRun, cursor.positionInCttsRun);
+    if (table.stss && sample.isSync && cursor.syncIndex + 1 < table.stss->entries.size())
+        ++cursor.syncIndex;
+}
+
+KM4FError KM4F_ReadSample(KM4FMovie* movie, uint32_t trackId, KM4FReadSample* sample)
+{
+    if (!movie || !sample)
+        return KM4F_BadArgument;
+    const KM4FTrack* track = TrackWithCursor(movie, trackId);
+    if (!track)
+        return KM4F_Missing;
+    KM4FTrackReadIndex& cursor = *track->cursor;
+    KM4F_TRY(DescribeSample(track, cursor, *sample));
+    if (sample->size > sample->capacity)
+        return KM4F_OutOfMemory;
+    if (sample->size)
+    {
+        if (cursor.offset > movie->fileSize || sample->size > movie->fileSize - cursor.offset)
             return KM4F_IoError;
         KM4F_TRY(Seek(movie, cursor.offset));
-        KM4F_TRY(ReadBytes(movie, sample->buffer, size));
+        KM4F_TRY(ReadBytes(movie, sample->buffer, sample->size));
     }
-    sample->size = size;
-    sample->index = cursor.sampleNumber - 1;
-    sample->time = cursor.time;
-    sample->duration = table->stts->entries[cursor.sttsRun].value;
-    sample->sampleDescriptionIndex = table->stsc->entries[cursor.stscEntry].sampleDescriptionIndex;
-    sample->compositionOffset = table->ctts ? table->ctts->entries[cursor.cttsRun].value : 0;
-    const auto* sync = table->stss ? &table->stss->entries : nullptr;
-    sample->isSync = !sync || (cursor.syncIndex < sync->size() && (*sync)[cursor.syncIndex] == cursor.sampleNumber);
-    return Advance(*table, cursor, *sample);
+    Advance(track, cursor, *sample);
+    return KM4F_Ok;
 }
 
 KM4FError CloseChunk(KM4FMovie& movie)

@@ -66,17 +66,21 @@ void ApplyPixelAspect(const KM4FNewTrack& t, uint32_t w, uint32_t h)
     if (w == h)
         return;
     KM4FVisualSampleEntry& entry = t.Visual();
+    const auto stretch = [&](uint32_t& side, uint32_t pixels, uint32_t by, uint32_t to) {
+        if (!t.params.placement)
+            side = DoubleToU32(pixels * 65536.0 * by / to);
+    };
     if (w > h)
     {
-        t.track->tkhd->width = DoubleToU32(t.params.width * 65536.0 * w / h);
+        stretch(t.track->tkhd->width, t.params.width, w, h);
         entry.verticalResolution = static_cast<uint32_t>(uint64_t{w} * entry.horizontalResolution / h);
     }
     else
     {
-        t.track->tkhd->height = DoubleToU32(t.params.height * 65536.0 * h / w);
+        stretch(t.track->tkhd->height, t.params.height, h, w);
         entry.horizontalResolution = static_cast<uint32_t>(uint64_t{h} * entry.verticalResolution / w);
     }
-    if (!(t.movie.flags & KM4FMovieNoPixelAspect))
+    if (!t.params.pixelAspect && !(t.movie.flags & KM4FMovieNoPixelAspect))
         Attach(entry.pasp, {w, h});
 }
 
@@ -85,11 +89,7 @@ void ApplyPixelAspect(const KM4FNewTrack& t, uint32_t w, uint32_t h)
 void AddPspMetadata(const KM4FNewTrack& t)
 {
     if (!t.track->edts)
-    {
-        t.track->edts = std::make_unique<KM4FEdits>();
-        t.track->edts->elst = std::make_unique<KM4FEditList>();
-        AppendEdit(t.track, 0, 0);
-    }
+        ShowMedia(t.track, 0, 0);
     t.track->usmt = std::make_unique<KM4FPspMetadata>();
     t.track->usmt->mtdt = std::make_unique<KM4FMtdt>();
     KM4FMtdtEntry* entry = AddMtdtEntry(t.track->usmt->mtdt.get());
@@ -280,6 +280,7 @@ KM4FError BuildMotionJpeg(const KM4FNewTrack& t)
 KM4FError BuildPcm(const KM4FNewTrack& t)
 {
     t.Audio().fourcc = FourCC("twos");
+    t.Audio().sampleSize = t.params.sampleSize;
     t.Audio().channelCount = t.params.channelCount;
     return KM4F_Ok;
 }
@@ -398,7 +399,14 @@ KM4FError AddTrackOfCodec(KM4FMovie* movie, const KM4FTrackParams* params, uint3
     if (!track)
         return KM4F_Missing;
     const KM4FError result = WithoutExceptions([&]() -> KM4FError {
-        if (row->handlerKind != KM4FHandlerSound)
+        if (const KM4FTrackHeader* placement = params->placement)
+        {
+            track->tkhd->matrix = placement->matrix;
+            track->tkhd->width = placement->width;
+            track->tkhd->height = placement->height;
+            track->tkhd->layer = placement->layer;
+        }
+        else if (row->handlerKind != KM4FHandlerSound)
         {
             track->tkhd->width = params->width << 16;
             track->tkhd->height = params->height << 16;
@@ -407,6 +415,8 @@ KM4FError AddTrackOfCodec(KM4FMovie* movie, const KM4FTrackParams* params, uint3
         {
             entry->width = static_cast<uint16_t>(params->width);
             entry->height = static_cast<uint16_t>(params->height);
+            if (params->pixelAspect)
+                Attach(entry->pasp, *params->pixelAspect);
         }
         return row->build({*movie, track, *params});
     });

@@ -63,6 +63,12 @@ struct KM4FTrackParams
     const KM4FAlacConfig* alac = nullptr;
     const KM4FChannelLayout* channelLayout = nullptr;
 
+    uint16_t sampleSize = 16; // PCM: bits
+    // Where the picture stands, its size there and its turn, and the shape of its pixels. What isn't given follows from
+    // the codec's configuration.
+    const KM4FTrackHeader* placement = nullptr;
+    const KM4FPixelAspect* pixelAspect = nullptr;
+
     uint32_t timescale = 0;
     KM4FLanguage language = KM4FUndefinedLanguage;
     const char* handlerName = nullptr;

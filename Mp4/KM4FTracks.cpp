@@ -153,42 +153,6 @@ uint32_t Clamp32(uint64_t value)
 
 // ---- finishing
 
-void SetEdits(KM4FTrack* track, uint64_t emptyDuration, int64_t mediaTime)
-{
-    if (!track->edts)
-        track->edts = std::make_unique<KM4FEdits>();
-    track->edts->elst = std::make_unique<KM4FEditList>();
-    if (emptyDuration)
-        AppendEdit(track, emptyDuration, -1);
-    AppendEdit(track, 0, mediaTime);
-}
-
-// Edits that put the samples where the caller said. What lies in front of the movie's start is hidden.
-void PlaceOnTimeLine(KM4FTrack* track, uint32_t movieTimescale)
-{
-    KM4FTrackWriteState& state = track->write;
-    const KM4FSampleTable& table = *SampleTable(track);
-    const uint32_t timescale = std::max(MediaHeader(track)->timescale, 1u);
-    // Of the first picture: after the first decoding time, and on the time line. Offsets that were all alike are gone
-    // from the table, but not from the times.
-    const int64_t reorder = table.ctts ? static_cast<int64_t>(state.minCompositionTime - state.firstDecodeTime) : 0;
-    const int64_t start = *state.mediaStart + reorder + table.compositionShift;
-    const auto duration = static_cast<int64_t>(MediaDuration(track));
-    if (start >= 0)
-        SetEdits(track, (Rescale(static_cast<uint64_t>(start), timescale, uint64_t{movieTimescale} * 2) + 1) / 2,
-                 reorder);
-    else if (-start < duration)
-    {
-        state.hidden = static_cast<uint64_t>(-start);
-        SetEdits(track, 0, reorder - start);
-    }
-    else
-        SetEdits(track, 0, reorder); // nothing would be left to show
-    const int64_t visibleFrom = std::max<int64_t>(start, 0);
-    if (state.presentationEnd && *state.presentationEnd > visibleFrom)
-        state.shown = static_cast<uint64_t>(*state.presentationEnd - visibleFrom);
-}
-
 // Adds what the table of decoding times still lacks: the duration of the last sample.
 void FinishLastSample(KM4FTrack* track)
 {
@@ -451,13 +415,9 @@ KM4FError ComputeDurations(KM4FMovie& movie, KM4FRoot& root)
         if (EditList(track.get()))
         {
             // The edits of a movie that is read stay as they are, unless they were made before its samples were known.
-            const KM4FTrackWriteState& state = track->write;
             const bool isFragmented = root.moov->mvex && movie.mode != KM4FOpenScan;
-            if (state.hasSamples || movie.mode == KM4FOpenCreate || movie.kind == KM4FFileAvi || isFragmented)
-            {
-                const uint64_t visible = mdhd->duration - std::min(state.hidden, mdhd->duration);
-                SetFirstEditDuration(track.get(), toMovie(std::min(visible, state.shown)));
-            }
+            if (track->write.hasSamples || movie.kind == KM4FFileAvi || isFragmented)
+                SetFirstEditDuration(track.get(), duration);
             if (const uint64_t total = TotalEditDuration(track.get()))
                 duration = total;
         }
@@ -534,9 +494,7 @@ KM4FError FinishTracks(KM4FMovie& movie, KM4FRoot& root)
         FinishLastSample(track);
         const KM4FTrackWriteState& state = track->write;
         const uint64_t reorder = state.minCompositionTime - state.firstDecodeTime;
-        if (state.mediaStart)
-            PlaceOnTimeLine(track, root.moov->mvhd->timescale);
-        else if (reorder && SampleTable(track)->ctts && !state.resumed)
+        if (reorder && SampleTable(track)->ctts && !state.resumed)
             SetFirstEditMediaTime(track, static_cast<int64_t>(reorder));
     }
     KM4F_TRY(ComputeDurations(movie, root));

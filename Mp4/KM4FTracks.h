@@ -108,6 +108,9 @@ KM4FError SetTrackReferenceKind(KM4FTrack* track, uint32_t kind);
 
 KM4FError AppendEdit(KM4FTrack* track, uint64_t segmentDuration, int64_t mediaTime, int16_t rateInteger = 1,
                      int16_t rateFraction = 0);
+// The track shows its media from a time in it on, a while after the movie's start. The other times are the movie's. A
+// duration of 0 becomes that of the written samples when the movie is finished.
+void ShowMedia(KM4FTrack* track, uint64_t delay, int64_t mediaTime, uint64_t duration = 0);
 uint64_t InitialDelay(const KM4FTrack* track);
 uint64_t FirstMediaTime(const KM4FTrack* track);
 uint64_t TotalEditDuration(const KM4FTrack* track);
@@ -194,5 +197,8 @@ enum : uint32_t
 KM4FError KM4F_SeekSample(KM4FMovie* movie, uint32_t trackId, uint32_t mode, uint32_t* index, uint64_t* time,
                           uint32_t sync, uint32_t forward, uint64_t* offset);
 KM4FError KM4F_ReadSample(KM4FMovie* movie, uint32_t trackId, KM4FReadSample* sample);
+// Its two halves, for walking the tables alone: what they say of the sample at the cursor, and on to the next one.
+KM4FError DescribeSample(const KM4FTrack* track, const KM4FTrackReadIndex& cursor, KM4FReadSample& sample);
+void Advance(const KM4FTrack* track, KM4FTrackReadIndex& cursor, const KM4FReadSample& sample);
 KM4FError KM4F_WriteSample(KM4FMovie* movie, uint32_t trackId, const KM4FWriteSample* sample);
 KM4FError CloseChunk(KM4FMovie& movie);

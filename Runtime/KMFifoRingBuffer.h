@@ -8,6 +8,7 @@
 #include <condition_variable>
 #include <memory>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 enum KMFifoResult : LONG
@@ -72,18 +73,23 @@ public:
         m_endOfData = m_aborted = false;
     }
 
-    // Waits for all elements, or for the end of the data. An abort doesn't end it.
+    // Waits for all elements, or for the end of the data. An abort doesn't end it, and a new run makes it begin again:
+    // what it had belongs to the run before.
     KMFifoResult Read(ULONG count, T* buffer, ULONG* pRead, DWORD timeout)
     {
         const TimeLimit limit(timeout);
         std::unique_lock lock(m_lock);
+        m_restarted = false;
         if (!m_handler || !buffer || (!pRead && timeout != INFINITE))
             return KMFifo_Error;
         ULONG total = 0;
         KMFifoResult result = KMFifo_Done;
         while (total < count)
         {
-            if (!limit.Wait(lock, m_dataChanged, [&] { return m_fill > 0 || m_endOfData; }))
+            const bool isInTime = limit.Wait(lock, m_dataChanged, [&] { return m_fill > 0 || m_endOfData; });
+            if (std::exchange(m_restarted, false))
+                total = 0;
+            if (!isInTime)
             {
                 result = KMFifo_TimedOut;
                 break;
@@ -150,6 +156,12 @@ public:
         const std::lock_guard lock(m_lock);
         return m_endOfData && m_fill == 0;
     }
+    // Has a new run begun since the last read? Then the reader may want to forget what that gave.
+    bool HasRestarted()
+    {
+        const std::lock_guard lock(m_lock);
+        return m_restarted;
+    }
     // Writers stop waiting, and later writes store nothing.
     void Abort()
     {
@@ -161,16 +173,14 @@ public:
         const std::lock_guard lock(m_lock);
         DiscardAllLocked();
     }
-    // Empty and open again; a write that still waits belongs to the run before and ends. Returns how many elements were
-    // dropped.
-    LONGLONG Reset()
+    // A new run: empty and open again. A write that still waits belongs to the run before and ends.
+    void Reset()
     {
         const std::lock_guard lock(m_lock);
-        const LONGLONG dropped = m_fill;
         AbortLocked();
         DiscardAllLocked();
         m_endOfData = false;
-        return dropped;
+        m_restarted = true;
     }
 
 private:
@@ -215,5 +225,5 @@ private:
     std::unique_ptr<IKMFifoElementsHandler<T>> m_handler;
     LONGLONG m_capacity = 0, m_fill = 0, m_readPosition = 0, m_writePosition = 0;
     ULONGLONG m_run = 0; // counts the aborts, so that a waiting write sees one that is over already
-    bool m_endOfData = false, m_aborted = false;
+    bool m_endOfData = false, m_aborted = false, m_restarted = false;
 };

@@ -10,6 +10,8 @@ struct ISequentialReaderControl : IUnknown
     virtual void FreeWriter() = 0;
     // The graph has stopped: reads get the rest and wait no longer.
     virtual void EndStream() = 0;
-    // Before the graph runs again: the FIFO is empty and open.
-    virtual void RestartStream(bool isAtBeginning) = 0;
+    // Before the graph runs again: the FIFO is empty and open. received: how much of the run before the client has.
+    virtual void RestartStream(bool isAtBeginning, ULONGLONG received) = 0;
+    // Has that happened since the last read?
+    virtual bool HasRestarted() = 0;
 };

@@ -26,7 +26,8 @@ public:
 
     void FreeWriter() override { m_pWriter->GetInput().GetFifo().Abort(); }
     void EndStream() override { m_pWriter->GetInput().GetFifo().SetEndOfData(); }
-    void RestartStream(bool) override { m_pWriter->GetInput().GetFifo().Reset(); }
+    void RestartStream(bool, ULONGLONG) override { m_pWriter->GetInput().GetFifo().Reset(); }
+    bool HasRestarted() override { return m_pWriter->GetInput().GetFifo().HasRestarted(); }
 
 private:
     CComPtr<CCustomKavoDigitalFileWriter> m_pWriter;

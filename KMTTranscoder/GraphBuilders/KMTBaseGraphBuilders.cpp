@@ -96,9 +96,11 @@ HRESULT GraphBuilders::AddSourceFilter(IGraphBuilder* pGraph, BSTR bstrUri, BSTR
     if (pUri && pUri->m_bLocalFile && IsSplitSourceProfile(profileWrapper))
     {
         KM_TRY(InsertSource(pGraph, nullptr, bstrUri, bstrMediaType, &pFilter));
-        CComPtr<IPin> pVideoPin;
-        if (SUCCEEDED(FindFirstUnconnectedVideoPin(pFilter, PINDIR_OUTPUT, &pVideoPin)))
-            videoPinList.push_back(pVideoPin);
+        PinList pictures, others;
+        SortPins(pFilter, pictures, others, others);
+        if (!profileWrapper.HasGenericProfile()) // no item chooses among them
+            pictures.resize(std::min<size_t>(pictures.size(), 1));
+        videoPinList.insert(videoPinList.end(), pictures.begin(), pictures.end());
         if (!videoPinList.empty())
             KM_TRY(InsertSource(pGraph, nullptr, bstrUri, bstrMediaType, &pFilter));
         CollectAudioPins(pFilter, audioPinList);
@@ -110,6 +112,12 @@ HRESULT GraphBuilders::AddSourceFilter(IGraphBuilder* pGraph, BSTR bstrUri, BSTR
     }
     ReadChapters(pGraph, chapterList);
     return S_OK;
+}
+
+HRESULT GraphBuilders::SetToYV12(IKaColorspace* pColorSpace, const KMRuntimeLogger::Location& location)
+{
+    KM_CHECK_CALL_AT(location, pColorSpace->ResetColorspace());
+    return KM_CALL_AT(location, pColorSpace->AddColorspace(KaColorspaceType_YV12));
 }
 
 HRESULT GraphBuilders::AddCustomFilter(IGraphBuilder* pGraph, HRESULT (IKMPCCustomFilterFactory::*create)(IUnknown**),

@@ -3,6 +3,8 @@
 
 #include "KMTTranscoder/GraphBuilders/GraphFactories.h"
 
+#include "Runtime/KMRuntimeLogger.h"
+
 #include <KavoFilters.h>
 
 namespace GraphBuilders
@@ -38,6 +40,9 @@ HRESULT BuildEncoderGraphAacTs(IGraphBuilder* pGraph, IPin* pAudioPin, IPin** pp
 HRESULT BuildEncoderGraphMp3(IGraphBuilder* pGraph, IPin* pAudioPin, IPin** ppOutPin, LONG bitrate, double quality,
                              bool mp3Pro);
 HRESULT BuildEncoderGraphWave(IGraphBuilder* pGraph, IPin* pAudioPin, IPin** ppOutPin);
+
+// The colour-space converter gives nothing else from then on.
+HRESULT SetToYV12(IKaColorspace* pColorSpace, const KMRuntimeLogger::Location& location);
 
 // Adds a filter that only the custom filter factory makes.
 HRESULT AddCustomFilter(IGraphBuilder* pGraph, HRESULT (IKMPCCustomFilterFactory::*create)(IUnknown**),

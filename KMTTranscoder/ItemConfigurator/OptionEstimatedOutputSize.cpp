@@ -1,9 +1,11 @@
 #include "KMTTranscoder/ItemConfigurator/OptionEstimatedOutputSize.h"
 
+#include "KMTTranscoder/ItemConfigurator/KeptStreams.h"
 #include "KMTTranscoder/Options/ItemTree.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "KMTTranscoder/ProfileSchema/BitrateEstimates.h"
 #include "Runtime/Foundation.h"
+#include "Runtime/KMRuntimeLogger.h"
 
 #include <algorithm>
 
@@ -14,13 +16,8 @@ constexpr LONGLONG UnitsPerMs = 10000;
 // The length of what the item's range leaves of the source.
 LONGLONG ApplyRange(IKMTranscoderItemConfigurator* item, LONGLONG durationMs)
 {
-    CComPtr<IKMTranscoderOptionRange> option;
-    LONGLONG start = 0, end = -1;
-    if (FAILED(GetOptionById(item, KMT_OPTION_RANGE, &option)) || FAILED(option->GetRange(&start, &end)) || start < 0)
-        return durationMs;
-    if (end < 0)
-        return std::max<LONGLONG>(durationMs - start / UnitsPerMs, 0);
-    return end > start ? end / UnitsPerMs - start / UnitsPerMs : durationMs;
+    const auto [begin, end] = GetItemRange(item);
+    return end < 0 ? std::max<LONGLONG>(durationMs - begin / UnitsPerMs, 0) : end / UnitsPerMs - begin / UnitsPerMs;
 }
 
 void AddStreams(const CProfileWrapper& profile, void (*estimate)(const CProfileWrapper&, ULONG*, ULONG*, ULONG*),
@@ -172,11 +169,13 @@ HRESULT COptionEstimatedOutputSize::EstimateItem(IKMTranscoderItemConfigurator* 
         audioOnlyOption->GetAudioOnly(&audioOnly);
 
     LONG video = 0, audio = 0;
-    CountUsedStreams(item, &video, &audio);
+    StreamLimits limits;
+    KM_TRY(CountUsedStreams(item, profile, &video, &audio));
+    KM_TRY(GetStreamLimits(profile, limits));
     if (!video && !audio)
     {
-        video = m_videoStreams;
-        audio = m_audioStreams;
+        video = std::min(m_videoStreams, limits.video);
+        audio = std::min(m_audioStreams, limits.audio);
     }
     const LONGLONG seconds = ApplyRange(item, m_durationMs) / 1000;
     AddStreams(profile, EstimateVideoBitrate, audioOnly ? 0 : video, seconds, size);

@@ -1,6 +1,7 @@
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDisc.h"
 
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
+#include "KMTTranscoder/ItemConfigurator/KeptStreams.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
 
@@ -16,9 +17,12 @@ namespace
 // Transcoders may share a disc, and marks and range lie on it until its filter is made.
 std::mutex g_marksLock;
 
-void Limit(DiscNodes& items, LONG maximum)
+DiscNodes GetNodes(const std::vector<KeptStream>& streams)
 {
-    items.resize(std::min<size_t>(items.size(), std::max(0, maximum)));
+    DiscNodes nodes;
+    for (const KeptStream& stream : streams)
+        nodes.push_back(dynamic_cast<CKMItemConfiguratorDisc*>(stream.node.p));
+    return nodes;
 }
 } // namespace
 
@@ -35,8 +39,11 @@ HRESULT CKMItemProcessorDisc::OnCreateCustomGraph()
     const Location location = Location::current().Of(typeid(*this));
     if (!m_pDisc)
         return E_POINTER;
-    CollectUsedStreams(*m_pItem);
-    KM_TRY(LimitStreamsToProfile());
+    KeptStreams streams;
+    KM_TRY(GetKeptStreams(m_pItem, m_profileWrapper, streams));
+    m_videoItems = GetNodes(streams.video);
+    m_audioItems = GetNodes(streams.audio);
+    m_subtitleItems = GetNodes(streams.subpicture);
     if (m_videoItems.empty() && m_audioItems.empty())
         return E_FAIL;
     m_nVideoStreamCount = static_cast<ULONG>(m_videoItems.size());
@@ -56,45 +63,6 @@ HRESULT CKMItemProcessorDisc::OnCreateCustomGraph()
     if (m_videoItems.empty() && !pins.video.empty())
         KM_TRY(DirectShowHelper::AddNullAudioRenderer(m_pGraphBuilder, std::exchange(pins.video, {}).front()));
     return BuildBehind(pins, location);
-}
-
-// A title has its own streams, or those of its chapters when it is split.
-void CKMItemProcessorDisc::CollectUsedStreams(CKMItemConfiguratorDisc& node)
-{
-    const bool isSplit = node.IsSplitByChapter();
-    const bool goesDeeper = isSplit || node.GetType() != DiscItemType::Title;
-    DiscNodes video, audio; // used or not
-    for (const auto& child : node.GetChildren())
-    {
-        const DiscItemType type = child->GetType();
-        DiscNodes* const items = type == DiscItemType::StreamVideo      ? &m_videoItems
-                                 : type == DiscItemType::StreamAudio    ? &m_audioItems
-                                 : type == DiscItemType::StreamSubtitle ? &m_subtitleItems
-                                                                        : nullptr;
-        if (!items && goesDeeper)
-            CollectUsedStreams(*child);
-        if (!items || isSplit)
-            continue;
-        if (child->IsItemUsed())
-            items->push_back(child);
-        if (type != DiscItemType::StreamSubtitle)
-            (type == DiscItemType::StreamVideo ? video : audio).push_back(child);
-    }
-    if (m_videoItems.empty() && m_audioItems.empty())
-    {
-        Limit(m_videoItems = video, 1);
-        Limit(m_audioItems = audio, 1);
-    }
-}
-
-HRESULT CKMItemProcessorDisc::LimitStreamsToProfile()
-{
-    StreamLimits limits;
-    KM_TRY(GetStreamLimits(m_profileWrapper, limits));
-    Limit(m_videoItems, limits.video);
-    Limit(m_audioItems, limits.audio);
-    Limit(m_subtitleItems, limits.subpicture);
-    return S_OK;
 }
 
 HRESULT CKMItemProcessorDisc::GetSelection(IVideoDiscItem* pItem, IVideoDiscItemSelection** ppSelection) const

@@ -37,8 +37,6 @@ protected:
     DiscNodes m_videoItems, m_audioItems, m_subtitleItems; // chosen, in the tree's order
 
 private:
-    void CollectUsedStreams(CKMItemConfiguratorDisc& node);
-    HRESULT LimitStreamsToProfile();
     HRESULT GetSelection(IVideoDiscItem* pItem, IVideoDiscItemSelection** ppSelection) const;
     HRESULT SelectStreamsOnDisc();
     Pins GetSourcePins() const;

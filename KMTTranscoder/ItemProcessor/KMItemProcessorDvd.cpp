@@ -52,17 +52,13 @@ protected:
 private:
     HRESULT ApplyRangeToDiscItem()
     {
-        CComPtr<IKMTranscoderOptionRange> option;
-        if (FAILED(GetOptionById(m_pItemToTranscode.p, KMT_OPTION_RANGE, &option)))
-            return S_OK;
-        LONGLONG begin = -1, end = -1;
+        const ItemRange range = GetItemRange(m_pItemToTranscode);
         CComPtr<IVideoDiscItem> pItem;
         CComPtr<IVideoDvdItemRange> pRange;
-        KM_TRY(option->GetRange(&begin, &end));
         KM_TRY(m_pItem->GetDiscItem(&pItem));
         KM_TRY(pItem.QueryInterface(&pRange));
-        KM_TRY(pRange->SetRangeStart(ToMilliseconds(begin)));
-        return pRange->SetRangeEnd(ToMilliseconds(end));
+        KM_TRY(pRange->SetRangeStart(ToMilliseconds(range.begin)));
+        return pRange->SetRangeEnd(ToMilliseconds(range.end));
     }
     static HRESULT OrderPinsBySetOrder(PinList& pins, const DiscNodes& items)
     {

@@ -1,8 +1,8 @@
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorFile.h"
 
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
+#include "KMTTranscoder/ItemConfigurator/KeptStreams.h"
 #include "KMTTranscoder/Options/ItemTree.h"
-#include "KMTTranscoder/Options/OptionContainer.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Runtime/Foundation.h"
@@ -15,54 +15,24 @@
 
 namespace
 {
-// A stream of the source that may go to the encoder.
-struct StreamSelectionEntry
+// Of external subtitles.
+StreamLanguage ReadPinLanguage(IPin* pin)
 {
-    CComPtr<IPin> pin;
-    LONG order = 0;
-    StreamLanguage language{};
-};
-using Streams = std::vector<StreamSelectionEntry>;
-
-// Takes the first pin of a list; null when it is empty.
-CComPtr<IPin> TakePin(PinList& pins)
-{
-    if (pins.empty())
-        return nullptr;
-    const CComPtr<IPin> pin = pins.front();
-    pins.erase(pins.begin());
-    return pin;
+    const WCHAR *language = nullptr, *name = nullptr;
+    const CComQIPtr<KavoDigital::IKDLanguage> texts(pin);
+    if (!texts || FAILED(texts->GetLanguageInfo(&language, &name)))
+        return {};
+    return {language ? language : L"", name ? name : L""};
 }
 
-// What a stream's node says about it.
-HRESULT ReadStreamNode(IKMTranscoderItemConfigurator* node, std::wstring& type, LONG& used, StreamSelectionEntry& entry)
+StreamLanguage ReadNodeLanguage(IKMTranscoderItemConfigurator* node)
 {
     CComPtr<IKMCFPropertyView> metaData;
     CComBSTR text;
-    KM_TRY(node->GetItemMetaData(&metaData));
-    KM_TRY(GetMetaDataValue(metaData, KMT_METADATA_ITEM_TYPE, &text));
-    type = text.Text();
-    if (type != KMT_ITEM_TYPE_STREAMVIDEO && SUCCEEDED(GetMetaDataValue(metaData, KMT_METADATA_STREAMLANGUAGE, &text)))
-        entry.language.code = text.Text();
-
-    CComPtr<IKMTranscoderOptionUseItem> useItem;
-    KM_TRY(GetOptionById(node, KMT_OPTION_USEITEM, &useItem));
-    KM_TRY(useItem->GetUseItem(&used));
-    CComPtr<IKMTranscoderOptionSetOrder> setOrder;
-    return SUCCEEDED(GetOptionById(node, KMT_OPTION_SETORDER, &setOrder)) ? setOrder->GetOrder(&entry.order) : S_OK;
-}
-
-// External subtitles have no node; their pins tell the language themselves.
-StreamSelectionEntry DescribePin(IPin* pin)
-{
-    StreamSelectionEntry entry{.pin = pin};
-    const WCHAR *language = nullptr, *name = nullptr;
-    const CComQIPtr<KavoDigital::IKDLanguage> texts(pin);
-    if (texts && SUCCEEDED(texts->GetLanguageInfo(&language, &name)))
-    {
-        entry.language = {language ? language : L"", name ? name : L""};
-    }
-    return entry;
+    if (FAILED(node->GetItemMetaData(&metaData)) ||
+        FAILED(GetMetaDataValue(metaData, KMT_METADATA_STREAMLANGUAGE, &text)))
+        return {};
+    return {text.Text()};
 }
 } // namespace
 
@@ -133,65 +103,41 @@ HRESULT CKMItemProcessorFile::SelectStreams(PinList& videoPinList, PinList& audi
                                             std::vector<StreamLanguage>& audioLanguages,
                                             std::vector<StreamLanguage>& subpictureLanguages)
 {
-    Streams video, audio, subpicture;
-    const struct
-    {
-        const wchar_t* type;
-        PinList& pins;
-        Streams& streams;
-        bool endUnused; // in a null renderer
-    } kinds[] = {
-        {KMT_ITEM_TYPE_STREAMVIDEO, videoPinList, video, true},
-        {KMT_ITEM_TYPE_STREAMAUDIO, audioPinList, audio, true},
-        {KMT_ITEM_TYPE_STREAMSUBPICTURE, subpicturePinList, subpicture, false},
-    };
-    LONG count = 0;
-    KM_TRY(m_pItemToTranscode->GetChildCount(&count));
-    for (LONG i = 0; i < count; ++i)
-    {
-        CComPtr<IKMTranscoderItemConfigurator> node;
-        std::wstring type;
-        LONG used = 0;
-        StreamSelectionEntry entry;
-        KM_TRY(GetChildAt(m_pItemToTranscode, i, &node));
-        if (!node)
-            return E_FAIL;
-        KM_TRY(ReadStreamNode(node, type, used, entry));
-        // The n-th node of a kind stands for the n-th pin of that kind.
-        const auto kind = std::ranges::find_if(kinds, [&](const auto& row) { return type == row.type; });
-        if (kind == std::end(kinds) || kind->pins.empty())
-            continue;
-        entry.pin = TakePin(kind->pins);
-        if (used)
-            kind->streams.push_back(std::move(entry));
-        else if (kind->endUnused)
-            KM_TRY(DirectShowHelper::AddNullAudioRenderer(m_pGraphBuilder, entry.pin));
-    }
-    while (const CComPtr<IPin> pin = TakePin(subpicturePinList))
-        subpicture.push_back(DescribePin(pin));
-    videoPinList.clear();
-    audioPinList.clear();
-
+    KeptStreams kept;
     StreamLimits limits;
+    KM_TRY(GetKeptStreams(m_pItemToTranscode, m_profileWrapper, kept));
     KM_TRY(GetStreamLimits(m_profileWrapper, limits));
 
-    const auto select = [&](Streams& streams, LONG maximum, PinList& pins,
-                            std::vector<StreamLanguage>* languages) -> HRESULT {
-        std::ranges::stable_sort(streams, {}, &StreamSelectionEntry::order);
-        for (StreamSelectionEntry& stream : streams)
-        {
-            if (static_cast<LONG>(pins.size()) < maximum)
+    // The n-th node of a kind stands for the n-th pin of that kind. What isn't kept stays behind in the second list.
+    const auto select = [](const std::vector<KeptStream>& streams, PinList& pins,
+                           std::vector<StreamLanguage>* languages) {
+        PinList others = std::exchange(pins, {});
+        for (const KeptStream& stream : streams)
+            if (stream.place < others.size())
             {
-                pins.push_back(stream.pin);
+                pins.push_back(std::exchange(others[stream.place], nullptr));
                 if (languages)
-                    languages->push_back(std::move(stream.language));
+                    languages->push_back(ReadNodeLanguage(stream.node));
             }
-            else if (&streams != &subpicture)
-                KM_TRY(DirectShowHelper::AddNullAudioRenderer(m_pGraphBuilder, stream.pin));
-        }
-        return S_OK;
+        return others;
     };
-    KM_TRY(select(video, limits.video, videoPinList, nullptr));
-    KM_TRY(select(audio, limits.audio, audioPinList, &audioLanguages));
-    return select(subpicture, limits.subpicture, subpicturePinList, &subpictureLanguages);
+    for (const PinList& others :
+         {select(kept.video, videoPinList, nullptr), select(kept.audio, audioPinList, &audioLanguages)})
+        for (const CComPtr<IPin>& pin : others)
+            if (pin)
+                KM_TRY(DirectShowHelper::AddNullAudioRenderer(m_pGraphBuilder, pin));
+
+    // External subtitles have no node. They stand behind those of order 0.
+    const PinList others = select(kept.subpicture, subpicturePinList, &subpictureLanguages);
+    size_t place = std::ranges::count_if(
+        kept.subpicture, [&](const KeptStream& stream) { return stream.order <= 0 && stream.place < others.size(); });
+    for (size_t i = kept.subpictureNodes; i < others.size(); ++i, ++place)
+    {
+        subpicturePinList.insert(subpicturePinList.begin() + place, others[i]);
+        subpictureLanguages.insert(subpictureLanguages.begin() + place, ReadPinLanguage(others[i]));
+    }
+    const size_t count = std::min<size_t>(subpicturePinList.size(), std::max<LONG>(0, limits.subpicture));
+    subpicturePinList.resize(count);
+    subpictureLanguages.resize(count);
+    return S_OK;
 }

@@ -1,6 +1,5 @@
 #include "KMTTranscoder/ItemProcessor/TargetStreams.h"
 
-#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
@@ -23,17 +22,6 @@ HRESULT SetStreamLanguage(IPin* pPin, const StreamLanguage& language, LanguageLo
     return target->SetLanguageInfo(code, language.name.empty() ? code : language.name.c_str());
 }
 } // namespace
-
-HRESULT GetStreamLimits(CProfileWrapper& profileWrapper, StreamLimits& limits)
-{
-    CComPtr<IKMTranscoderProfileGeneric> profile;
-    KM_TRY(profileWrapper.GetGenericProfile(&profile));
-    if (!profile)
-        return E_POINTER;
-    limits.video = profileWrapper.GetTargetFormat().HasPictures();
-    KM_TRY(profile->GetMaxAudioStreamCount(&limits.audio));
-    return profile->GetMaxSubpictureStreamCount(&limits.subpicture);
-}
 
 void SetStreamLanguages(const DirectShowHelper::PinList& pins, const std::vector<StreamLanguage>& languages,
                         LanguageLookup& find)

@@ -1,16 +1,8 @@
-// How many streams a target takes, and their languages; whatever the source is.
+// The languages of the streams that a target takes, whatever the source is.
 #pragma once
 
 #include "Helper/DirectShowHelper.h"
-#include "KMTTranscoder/ProfileSchema/ProfileWrapper.h"
 #include "KMTTranscoder/System/Iso639LanguageTable.h"
-
-struct StreamLimits
-{
-    LONG video = 0, audio = 0, subpicture = 0;
-};
-// E_POINTER without a generic profile.
-HRESULT GetStreamLimits(CProfileWrapper& profileWrapper, StreamLimits& limits);
 
 struct StreamLanguage
 {

@@ -8,6 +8,3 @@ HRESULT GetMetaDataValue(IKMCFPropertyView* metaData, const wchar_t* key, BSTR* 
 
 // By its place; the interface itself finds children only by name.
 HRESULT GetChildAt(IKMTranscoderItemConfigurator* item, LONG index, IKMTranscoderItemConfigurator** child);
-
-// Adds the used video and audio streams below an item. Where several branches have streams, only the first one counts.
-void CountUsedStreams(IKMTranscoderItemConfigurator* item, LONG* video, LONG* audio);

@@ -164,6 +164,21 @@ try
 }
 KM_END_METHOD
 
+ItemRange GetItemRange(IKMTranscoderOptions* options)
+{
+    ItemRange range;
+    CComPtr<IKMTranscoderOptionRange> option;
+    const bool isRead = SUCCEEDED(GetOptionById(options, KMT_OPTION_RANGE, &option)) &&
+                        SUCCEEDED(option->GetRange(&range.begin, &range.end));
+    return !isRead || (range.end >= 0 && range.end <= range.begin) ? ItemRange() : range;
+}
+
+ItemRange GetItemRange(IKMTranscoderItemConfigurator* configurator)
+{
+    CComPtr<IKMTranscoderOptions> options;
+    return SUCCEEDED(configurator->GetItemOptions(&options)) ? GetItemRange(options) : ItemRange();
+}
+
 HRESULT GetItemOutputStream(IKMTranscoderItemConfigurator* configurator, IStream** stream)
 {
     if (!configurator || !stream)

@@ -54,6 +54,14 @@ template <class T> HRESULT GetOptionById(IKMTranscoderItemConfigurator* configur
     return FAILED(hr) ? hr : GetOptionById(options.p, key, result);
 }
 
+// What an item takes of its source, in 100 ns; -1: to the end. A range whose end isn't behind its start is none.
+struct ItemRange
+{
+    LONGLONG begin = 0, end = -1;
+};
+ItemRange GetItemRange(IKMTranscoderOptions* options);
+ItemRange GetItemRange(IKMTranscoderItemConfigurator* configurator);
+
 // The client's stream that an item's output goes to; a failure when there is none.
 HRESULT GetItemOutputStream(IKMTranscoderItemConfigurator* configurator, IStream** stream);
 bool HasItemOutputStream(IKMTranscoderItemConfigurator* configurator);

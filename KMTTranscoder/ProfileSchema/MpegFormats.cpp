@@ -5,9 +5,17 @@ namespace
 // Heights that follow the video standard: 576 or 480, and 288 or 240.
 constexpr LONG Full = -1, Half = -2;
 
+enum class Aspects // that the pictures of a disc can have
+{
+    Normal,       // 4:3
+    NormalOrWide, // or 16:9
+    ByWidth,      // 16:9 where they are wider than a television's
+};
+
 struct MpegFormat
 {
     std::vector<MpegSize> sizes;
+    Aspects aspects;
     bool hasMpegAudio;
     bool hasAc3AndLpcm;
 };
@@ -17,27 +25,28 @@ MpegFormat GetFormat(KDxStreamTypes type)
     switch (type)
     {
     case KDX_TYPE_MPEG1:
-        return {{}, true, false};
+        return {{}, Aspects::NormalOrWide, true, false};
     case KDX_TYPE_VCD:
-        return {{{352, Half}}, true, false};
+        return {{{352, Half}}, Aspects::Normal, true, false};
     case KDX_TYPE_SVCD:
-        return {{{480, Full}}, true, false};
+        return {{{480, Full}}, Aspects::NormalOrWide, true, false};
     case KDX_TYPE_DVD:
-        return {{{720, Full}, {704, Full}, {352, Full}, {352, Half}}, true, true};
+        return {{{720, Full}, {704, Full}, {352, Full}, {352, Half}}, Aspects::NormalOrWide, true, true};
     // clang-format off
     case KDX_TYPE_HD_DVD:
         return {{{1920, 1080}, {1440, 1080}, {1280, 1080}, {960, 1080},
-                 {720, Full}, {704, Full}, {544, Full}, {480, Full}, {352, Full}}, false, true};
+                 {720, Full}, {704, Full}, {544, Full}, {480, Full}, {352, Full}}, Aspects::ByWidth, false, true};
     case KDX_TYPE_BD_SESF:
         return {{{1920, 1080}, {1440, 1080}, {1280, 1080}, {960, 1080},
-                 {720, Full}, {704, Full}, {544, Full}, {480, Full}, {352, Full}, {352, Half}}, true, true};
+                 {720, Full}, {704, Full}, {544, Full}, {480, Full}, {352, Full}, {352, Half}},
+                Aspects::ByWidth, true, true};
     // clang-format on
     case KDX_TYPE_BD_HDMV:
-        return {{{1920, 1080}, {720, Full}}, false, true};
+        return {{{1920, 1080}, {720, Full}}, Aspects::ByWidth, false, true};
     case KDX_TYPE_BD_CSESF:
-        return {{{720, Full}, {704, Full}, {544, Full}, {480, Full}, {352, Full}}, true, true};
+        return {{{720, Full}, {704, Full}, {544, Full}, {480, Full}, {352, Full}}, Aspects::NormalOrWide, true, true};
     default:
-        return {{}, true, true};
+        return {{}, Aspects::NormalOrWide, true, true};
     }
 }
 } // namespace
@@ -61,11 +70,17 @@ std::vector<LONG> GetMpegFreeSizes()
 
 std::vector<KDxAspectRatio> GetMpegAspectRatios(KDxStreamTypes type, LONG width)
 {
-    if (type == KDX_TYPE_VCD)
+    const Aspects aspects = GetFormat(type).aspects;
+    if (aspects == Aspects::Normal)
         return {KDX_ASPECT_RATIO_4_3};
-    if (IsMpegWide(width) && (type == KDX_TYPE_HD_DVD || type == KDX_TYPE_BD_HDMV || type == KDX_TYPE_BD_SESF))
+    if (aspects == Aspects::ByWidth && IsMpegWide(width))
         return {KDX_ASPECT_RATIO_16_9};
     return {KDX_ASPECT_RATIO_4_3, KDX_ASPECT_RATIO_16_9};
+}
+
+bool CanMpegHaveSquarePixels(KDxStreamTypes type)
+{
+    return GetFormat(type).sizes.empty();
 }
 
 LongRange GetMpegGopRange(KDxStreamTypes type, KDxStreamFormats format)

@@ -20,5 +20,6 @@ inline bool IsMpegWide(LONG width)
 }
 // Without the automatic one.
 std::vector<KDxAspectRatio> GetMpegAspectRatios(KDxStreamTypes type, LONG width);
+bool CanMpegHaveSquarePixels(KDxStreamTypes type); // beside those
 LongRange GetMpegGopRange(KDxStreamTypes type, KDxStreamFormats format);
 bool IsMpegAudioCodingAllowed(KDxStreamTypes type, KDxAudioCodingTypes coding);

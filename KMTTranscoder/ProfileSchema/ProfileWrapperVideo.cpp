@@ -330,8 +330,14 @@ LONG CProfileWrapper::GetMaxReferenceFrames() const
     LONG frames = 0;
     if (m_pGenericProfile || !m_pTypedProfile)
         return ReadValue<LONG>(*this, Video::MaxReferenceFrames, 0, 0);
-    ReadExtension(m_pTypedProfile.p, KMT_PROFILEEXTENSION_KAVODIGITAL_AVC,
-                  &IKMTranscoderProfileExtensionKavoDigitalAVC::GetMaxReferenceFrames, &frames);
+    CComBSTR codec;
+    GetKdVideoCodecName(&codec);
+    if (IsEqualString(codec, L"hevc"))
+        ReadExtension(m_pTypedProfile.p, KMT_PROFILEEXTENSION_KAVODIGITAL_HEVC,
+                      &IKMTranscoderProfileExtensionKavoDigitalHEVC::GetMaxReferenceFrames, &frames);
+    else
+        ReadExtension(m_pTypedProfile.p, KMT_PROFILEEXTENSION_KAVODIGITAL_AVC,
+                      &IKMTranscoderProfileExtensionKavoDigitalAVC::GetMaxReferenceFrames, &frames);
     return frames;
 }
 

@@ -17,6 +17,7 @@ constexpr RealtimeFormat MpegFilm(const wchar_t* name, KDxStreamTypes streamType
         .size = streamType == KDX_TYPE_TTS ? RealtimeFormat::TransportFilm : RealtimeFormat::Usual,
         .readsSourceTwice = true,
         .canKeepAc3 = true,
+        .isMpegVideo = audioFormat == KaAudioEnc_MP2,
     };
 }
 

@@ -134,7 +134,7 @@ HRESULT CKMTTranscoderDirectShowDefaultSession::DestroyGraph()
         m_workerThread.Wait();
     }
     const HRESULT hr = m_pGraph ? StopGraph() : S_OK;
-    m_pReaderControl.Release();
+    m_run.pFifo.Release();
     m_videoPinList.clear();
     m_audioPinList.clear();
     m_pGraph.Release();
@@ -156,7 +156,7 @@ HRESULT CKMTTranscoderDirectShowDefaultSession::PrepareSessionRealtime()
     const HRESULT hr = registry->BuildSourceGraph(m_pOptionContainer, m_pObjectInfo, profileWrapper, m_pGraph,
                                                   m_videoPinList, m_audioPinList, subpicturePinList);
     LogGraph();
-    std::erase_if(m_audioPinList, OffersDts);
+    LeaveOutDts(m_audioPinList);
     m_pOptionGetSourceInfo->Reset();
     return FAILED(hr) ? hr : DescribeSourcePins(m_videoPinList, m_audioPinList, *m_pOptionGetSourceInfo);
 }
@@ -172,15 +172,15 @@ HRESULT CKMTTranscoderDirectShowDefaultSession::StartSessionRealtime(ISequential
     CComPtr<IMediaFilter> pMediaFilter;
     CComPtr<CComObject<CKMTTranscoderSessionHoldingISequentialStreamWrapper>> pStream;
     KM_TRY(CompleteGraph(&pReader));
-    KM_TRY(pReader.QueryInterface(&m_pReaderControl));
+    KM_TRY(pReader.QueryInterface(&m_run.pFifo));
     KM_TRY(m_pGraph.QueryInterface(&pMediaFilter));
     KM_TRY(pMediaFilter->SetSyncSource(nullptr));
     KM_TRY(CComUtils::CreateComObject(&pStream));
     pStream->m_pReader = pReader;
     pStream->m_pSession = static_cast<CComObject<Session>*>(this);
 
-    m_bStarted = true;
-    m_llRunStartMS = 0;
+    m_run.isStarted = true;
+    m_run.startMS = 0;
     m_workerThread.Start(); // without it, events are taken only when a read comes short
     KM_TRY(m_llNextPositionMS != 0 ? SetCurrentPosition(m_llNextPositionMS) : RunGraph());
     return pStream.QueryInterface(ppSequentialStream);
@@ -240,8 +240,8 @@ HRESULT CKMTTranscoderDirectShowDefaultSession::RunGraph()
 
 HRESULT CKMTTranscoderDirectShowDefaultSession::StopGraph()
 {
-    if (m_pReaderControl)
-        m_pReaderControl->FreeWriter();
+    if (m_run.pFifo)
+        m_run.pFifo->FreeWriter();
     CComPtr<IMediaControl> pControl;
     KM_TRY(m_pGraph.QueryInterface(&pControl));
     return pControl->Stop();
@@ -250,21 +250,20 @@ HRESULT CKMTTranscoderDirectShowDefaultSession::StopGraph()
 // What is in the FIFO stays readable.
 void CKMTTranscoderDirectShowDefaultSession::EndRun(HRESULT hrResult)
 {
-    if (SUCCEEDED(m_hrRun))
-        m_hrRun = hrResult;
+    if (SUCCEEDED(m_run.hrEnd))
+        m_run.hrEnd = hrResult;
     StopGraph();
-    if (m_pReaderControl)
-        m_pReaderControl->EndStream();
+    if (m_run.pFifo)
+        m_run.pFifo->EndStream();
 }
 
 HRESULT CKMTTranscoderDirectShowDefaultSession::RestartAt(LONGLONG llPosition)
 {
     HRESULT hr = StopGraph();
     HandleEvents(); // the last ones of the run before
-    ++m_run;
-    m_hrRun = S_OK;
-    if (m_pReaderControl)
-        m_pReaderControl->RestartStream(llPosition == 0);
+    if (m_run.pFifo)
+        m_run.pFifo->RestartStream(llPosition == 0, m_run.received);
+    m_run = {.isStarted = true, .startMS = llPosition, .pFifo = m_run.pFifo};
 
     CComPtr<IMediaSeeking> pSeeking;
     LONGLONG start = llPosition * 10000;
@@ -310,38 +309,36 @@ void CKMTTranscoderDirectShowDefaultSession::HandleEvents()
 bool CKMTTranscoderDirectShowDefaultSession::IsEmptyRest(HRESULT hrFailure) const
 {
     constexpr LONGLONG toleranceMS = 1000; // streams end a little before the duration that their file tells
-    return hrFailure == HRESULT_FROM_WIN32(ERROR_INVALID_DATA) && m_llRunStartMS > 0 &&
-           m_llDuration - m_llRunStartMS <= toleranceMS;
+    return hrFailure == HRESULT_FROM_WIN32(ERROR_INVALID_DATA) && m_run.startMS > 0 &&
+           m_llDuration - m_run.startMS <= toleranceMS;
 }
 
 // ------------------------------------------------------------------------------------------------------------- reading
 HRESULT CKMTTranscoderDirectShowDefaultSession::Read(IKMPCSequentialReader& reader, BYTE* pBuffer, ULONG count,
                                                      ULONG& read)
 {
-    std::unique_lock lock(m_lock);
     for (;;)
     {
-        const ULONGLONG run = m_run;
-        lock.unlock();
-        ULONG part = 0;
-        const HRESULT hr = reader.Read(pBuffer + read, count - read, &part, ReadTimeoutMS);
-        read += part;
-        if (FAILED(hr) || read == count)
+        read = 0;
+        const HRESULT hr = reader.Read(pBuffer, count, &read, ReadTimeoutMS);
+        if (FAILED(hr))
             return hr;
-
-        lock.lock();
-        if (m_run != run) // another thread's seek has cut it short
+        const std::lock_guard lock(m_lock);
+        if (m_run.pFifo && m_run.pFifo->HasRestarted()) // another thread's seek: these bytes are from before
             continue;
+        m_run.received += read;
+        if (read == count)
+            return hr;
         HandleEvents(); // a failure is told before the end that follows from it
-        if (SUCCEEDED(m_hrRun))
+        if (SUCCEEDED(m_run.hrEnd))
             return hr;
         // S_FALSE would look like the end of a whole stream: the client shall read once more.
-        return read > 0 ? S_OK : m_hrRun;
+        return read > 0 ? S_OK : m_run.hrEnd;
     }
 }
 
 void CKMTTranscoderDirectShowDefaultSession::ForgetReader()
 {
     const std::lock_guard lock(m_lock);
-    m_pReaderControl.Release();
+    m_run.pFifo.Release();
 }

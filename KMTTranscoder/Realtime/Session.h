@@ -19,7 +19,7 @@ HRESULT CheckSessionArguments(IKMRTTObjectInfo* pObjectInfo, IKMTranscoderProfil
 HRESULT CanCreateSession(IKMRTTObjectInfo* pObjectInfo, IKMTranscoderProfile* pProfile, VARIANT_BOOL* pCan);
 
 // The lock is held while the graph is built, stopped, moved or asked, and while its events are taken, so an event
-// always belongs to the present run. It is free while a read waits; the graph's threads never take it.
+// always belongs to the present run. It is free while a read waits for data; the graph's threads never take it.
 class CKMTTranscoderDirectShowDefaultSession : public CComObjectRootEx<CComMultiThreadModel>,
                                                public IKMRTTTranscoderSessionStats,
                                                public IKMRTTTranscoderSessionRealtime
@@ -87,17 +87,22 @@ private:
     CComPtr<CComObject<COptionContainer>> m_pOptionContainer;
     CComPtr<CComObject<COptionGetSourceInfo>> m_pOptionGetSourceInfo;
     DirectShowHelper::PinList m_videoPinList, m_audioPinList; // free outputs, between the stages
-    CComPtr<ISequentialReaderControl> m_pReaderControl;       // while the client has the stream
 
     Watched<double> m_dblCurrentSpeed = Watch(1.0, L"m_dblCurrentSpeed");
     Watched<LONGLONG> m_llDuration = Watch<LONGLONG>(-1, L"m_llDuration");
     Watched<LONGLONG> m_llEstimatedFileSize = Watch<LONGLONG>(-1, L"m_llEstimatedFileSize");
     Watched<LONGLONG> m_llNextPositionMS = Watch<LONGLONG>(0, L"m_llNextPositionMS"); // also a refused one
 
-    bool m_bStarted = false;
-    ULONGLONG m_run = 0; // counts the restarts
-    LONGLONG m_llRunStartMS = 0;
-    HRESULT m_hrRun = S_OK; // why the present run broke off
+    // From one seek to the next.
+    struct Run
+    {
+        bool isStarted = false; // else it is where the session will begin
+        LONGLONG startMS = 0;
+        CComPtr<ISequentialReaderControl> pFifo; // while the client has the stream
+        ULONGLONG received = 0;                  // bytes that the client has
+        HRESULT hrEnd = S_OK;                    // why it broke off
+    };
+    Run m_run;
 
     CWindowsEvent m_stopEvent;
     CComThreadRunnableAdapter<Session> m_worker{this, &Session::HandleEventsUntilStopped};

@@ -98,7 +98,7 @@ HRESULT CKMTTranscoderDirectShowDefaultSession::GetCurrentPosition(LONGLONG* pPo
     if (format != TIME_FORMAT_MEDIA_TIME)
         KM_TRY(pSeeking->ConvertTimeFormat(&position, &TIME_FORMAT_MEDIA_TIME, position, &format));
     // Until the first data have come through, the graph doesn't know where it is.
-    *pPosition = std::max(position / UnitsPerMS, m_llRunStartMS);
+    *pPosition = std::max(position / UnitsPerMS, m_run.startMS);
     return S_OK;
 }
 
@@ -133,8 +133,10 @@ HRESULT CKMTTranscoderDirectShowDefaultSession::SetCurrentPosition(LONGLONG llPo
     VARIANT_BOOL can = VARIANT_FALSE;
     if (FAILED(CanSetCurrentPosition(llPosition, &can)) || !can)
         return E_FAIL;
-    m_llRunStartMS = llPosition;
-    return m_bStarted ? RestartAt(llPosition) : S_OK;
+    if (m_run.isStarted)
+        return RestartAt(llPosition);
+    m_run.startMS = llPosition;
+    return S_OK;
 }
 
 HRESULT CKMTTranscoderDirectShowDefaultSession::GetCurrentSpeed(double* pSpeed)

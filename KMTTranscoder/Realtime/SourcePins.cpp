@@ -5,6 +5,8 @@
 
 #include <streams.h>
 
+#include <algorithm>
+
 using namespace DirectShowHelper;
 
 namespace
@@ -61,13 +63,19 @@ HRESULT DescribeAudioPin(IPin* pPin, COptionGetSourceInfo& sourceInfo)
 }
 } // namespace
 
-bool OffersDts(IPin* pPin)
+static bool OffersDts(IPin* pPin)
 {
     const auto offers = [&](REFGUID subtype) {
         return PinSupportsMediaType(pPin, MEDIATYPE_Audio, subtype) ||
                PinSupportsMediaType(pPin, MEDIATYPE_Stream, subtype);
     };
     return offers(MEDIASUBTYPE_DTS) || offers(MEDIASUBTYPE_WAVE_DTS);
+}
+
+void LeaveOutDts(PinList& audioPinList)
+{
+    if (!std::ranges::all_of(audioPinList, OffersDts))
+        std::erase_if(audioPinList, OffersDts);
 }
 
 HRESULT DescribeSourcePins(const PinList& videoPinList, const PinList& audioPinList, COptionGetSourceInfo& sourceInfo)

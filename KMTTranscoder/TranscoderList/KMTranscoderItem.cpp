@@ -2,6 +2,7 @@
 
 #include "KMTTranscoder/GraphBuilders/Source/AudioCdSource.h"
 #include "KMTTranscoder/Helper/Timelines.h"
+#include "KMTTranscoder/ItemConfigurator/KeptStreams.h"
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorFile.h"
 #include "KMTTranscoder/ItemProcessor/MediaSeekingLookup.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"

@@ -216,9 +216,10 @@ try
     KM_TRY(CheckTakesData());
     if (!m_bStreamDetection && !m_detection.bytes.empty())
         KM_TRY(QueueCollectedData());
-    if (StreamTypes[m_eTargetType].prefix && m_patcher.Flush())
+    const bool isPatched = StreamTypes[m_eTargetType].prefix.has_value();
+    if (isPatched && m_patcher.Flush())
         m_output.Append(m_patcher.GetOutput());
-    return m_detection.bytes.empty() && m_patcher.IsEmpty() ? S_OK : E_FAIL;
+    return m_detection.bytes.empty() && (!isPatched || m_patcher.IsEmpty()) ? S_OK : E_FAIL;
 }
 KM_END_METHOD
 

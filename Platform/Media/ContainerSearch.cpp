@@ -56,7 +56,10 @@ const AVInputFormat* Recognise(std::string data)
 FoundContainer SearchContainer(AVIOContext* io, IByteReader* bytes)
 {
     const AVInputFormat* guess = nullptr;
-    if (av_probe_input_buffer2(io, &guess, "", nullptr, 0, 0) >= AVPROBE_SCORE_EXTENSION)
+    const int score = av_probe_input_buffer2(io, &guess, "", nullptr, 0, 0);
+    if (guess && std::string_view(guess->name) == "apng") // a photo for us: its first picture, which any reader shows
+        return {av_find_input_format("png_pipe")};
+    if (score >= AVPROBE_SCORE_EXTENSION)
         return {guess};
     // The library looks at the first megabyte, and takes all for MP3 that has nothing but a tag there.
     const int64_t behindTags = SkipId3Tags(bytes);

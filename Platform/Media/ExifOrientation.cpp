@@ -41,7 +41,7 @@ std::optional<ExifOrientation> ReadExifOrientation(IByteReader* file)
     constexpr uint32_t StartOfImage = 0xFFD8, StartOfScan = 0xFFDA, App1 = 0xFFE1, Fill = 0xFFFF, Exif = 0x45786966;
     constexpr int MostSegments = 1000;
     if (ReadNumber(file, 0, 2) != StartOfImage)
-        return ReadFromTiff(file, 0, INT64_MAX);
+        return {};
     LONGLONG position = 2;
     for (int i = 0; i < MostSegments; ++i)
     {

@@ -3,6 +3,7 @@
 #include "ContainerSearch.h"
 #include "PixelLimit.h"
 #include "Probe.h"
+#include "TiffPicture.h"
 #include "Windows/Paths.h"
 
 #include <algorithm>
@@ -201,10 +202,21 @@ HRESULT Input::Open(IByteReader* reader, REFCLSID component)
     HRESULT hr = reader->ReadAt(0, m_head.data(), static_cast<ULONG>(m_head.size()), &read);
     if (FAILED(hr))
         return hr;
-    m_reader = reader;
-    m_io = OpenReaderIo(reader);
     Dictionary options;
     options.Set("format_whitelist", GetReaders(component).c_str());
+    if (IsTiff(m_head))
+    {
+        AVRational pixelAspect{1, 1};
+        hr = OpenTiff(reader, &m_io, options, &pixelAspect);
+        if (SUCCEEDED(hr))
+            hr = OpenContainer(av_find_input_format(TiffReader), options);
+        if (SUCCEEDED(hr))
+            m_context->streams[0]->sample_aspect_ratio = m_context->streams[0]->codecpar->sample_aspect_ratio =
+                pixelAspect;
+        return hr;
+    }
+    m_reader = reader;
+    m_io = OpenReaderIo(reader);
     const FoundContainer container = SearchContainer(m_io.get(), reader);
     options.Set("skip_initial_bytes", container.junk);
     return OpenContainer(container.format, options);

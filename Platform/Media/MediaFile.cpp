@@ -10,16 +10,31 @@ namespace
 // What lies before the point asked for, so that decoders which look back start well.
 constexpr REFERENCE_TIME SeekMargin = 2000000;
 
-// Decoders of Opus drop as much after each seek as at the beginning.
+// Decoders of Opus drop as much after each seek as at the beginning. A packet of WMA may begin with the end of a frame,
+// which is lost without the packet before it, and what follows is told too early.
+REFERENCE_TIME GetRunUp(const AVCodecParameters& sound)
+{
+    switch (sound.codec_id)
+    {
+    case AV_CODEC_ID_OPUS:
+        return sound.sample_rate > 0 ? ToMediaTime(sound.initial_padding, {1, sound.sample_rate}) : 0;
+    case AV_CODEC_ID_WMAV1:
+    case AV_CODEC_ID_WMAV2: {
+        constexpr REFERENCE_TIME LongestPacket = 20'000'000;
+        const REFERENCE_TIME packet =
+            sound.bit_rate > 0 ? av_rescale(8LL * sound.block_align, MediaTimeBase.den, sound.bit_rate) : LongestPacket;
+        return 2 * std::clamp<REFERENCE_TIME>(packet, 0, LongestPacket);
+    }
+    default:
+        return 0;
+    }
+}
+
 REFERENCE_TIME GetLongestRunUp(const Input& input)
 {
     REFERENCE_TIME longest = 0;
     for (unsigned i = 0; i < input->nb_streams; ++i)
-    {
-        const AVCodecParameters& sound = *input->streams[i]->codecpar;
-        if (sound.codec_id == AV_CODEC_ID_OPUS && sound.sample_rate > 0)
-            longest = std::max(longest, ToMediaTime(sound.initial_padding, {1, sound.sample_rate}));
-    }
+        longest = std::max(longest, GetRunUp(*input->streams[i]->codecpar));
     return longest;
 }
 } // namespace

@@ -15,11 +15,12 @@ namespace Media
 {
 namespace
 {
+constexpr double SameShape = 0.03; // the pixel aspects of television are 2 % off the picture's
 constexpr const char* Scalers[] = {"bilinear", "bicubic", "lanczos", "fast_bilinear", "bicubic", "lanczos", "lanczos"};
 
-int ToEven(double value, int limit)
+int ToStep(double value, int step, int limit)
 {
-    return std::clamp(static_cast<int>(std::lround(value / 2)) * 2, 2, std::max(2, limit));
+    return std::clamp(static_cast<int>(std::lround(value / step)) * step, step, std::max(step, limit));
 }
 
 AVRational OneIfNone(AVRational value)
@@ -27,12 +28,17 @@ AVRational OneIfNone(AVRational value)
     return value.num > 0 && value.den > 0 ? value : AVRational{1, 1};
 }
 
+double GetShape(const PictureFormat& format)
+{
+    return av_q2d(format.pixelAspect) * format.width / format.height;
+}
+
 bool BeginsBelow(AVFieldOrder order)
 {
     return order == AV_FIELD_BB || order == AV_FIELD_BT;
 }
 
-// The filters as text, with the source's size known.
+// The filters as text.
 class Description
 {
 public:
@@ -53,7 +59,7 @@ private:
 
 void AddDeinterlacer(Description& filters, const PictureSteps& steps, const PictureFormat& source)
 {
-    if (steps.isMarkedOnly && source.fieldOrder == AV_FIELD_PROGRESSIVE)
+    if (steps.isMarkedOnly && !source.HasFields())
         return;
     const int marked = steps.isMarkedOnly;
     switch (steps.deinterlace)
@@ -75,90 +81,91 @@ void AddDeinterlacer(Description& filters, const PictureSteps& steps, const Pict
     }
 }
 
-// width, height and pixelAspect: of the picture so far.
-void AddSize(Description& filters, const PictureSteps& steps, int width, int height, AVRational pixelAspect,
-             bool hasFields)
+// Fields are scaled each on their own, by further scalers with threads of their own: only where there are some.
+void AddScaler(Description& filters, const PictureFormat& source, const std::string& words)
+{
+    filters.Add("scale=%sinterl=%d", words.c_str(), source.HasFields() ? -1 : 0);
+}
+
+void AddSize(Description& filters, const PictureSteps& steps, const PictureFormat& source)
 {
     const bool hasSize = steps.width > 0 || steps.height > 0;
     const bool hasAspect = steps.aspectX > 0 && steps.aspectY > 0;
     if (!hasSize && !hasAspect)
         return;
-    const int outWidth = steps.width > 0 ? steps.width : width;
-    const int outHeight = steps.height > 0 ? steps.height : height;
-    AVRational display{steps.aspectX, steps.aspectY};
-    if (!hasAspect)
-        display = {outWidth, outHeight};
-    const double source = av_q2d(pixelAspect) * width / height;
-    const double target = av_q2d(display);
+    const int outWidth = steps.width > 0 ? steps.width : source.width;
+    const int outHeight = steps.height > 0 ? steps.height : source.height;
+    const AVRational display = hasAspect ? AVRational{steps.aspectX, steps.aspectY} : AVRational{outWidth, outHeight};
+    const double excess = GetShape(source) / av_q2d(display); // of the width
     AVRational outPixel{1, 1};
     av_reduce(&outPixel.num, &outPixel.den, static_cast<int64_t>(display.num) * outHeight,
               static_cast<int64_t>(display.den) * outWidth, 65535);
 
-    int innerWidth = outWidth, innerHeight = outHeight;
-    const bool fits = std::abs(source / target - 1) < 0.01; // less than a black line
+    int width = source.width, height = source.height, innerWidth = outWidth, innerHeight = outHeight;
+    const int lineStep = source.GetLineStep();
+    const auto halfOf = [&](int lines) { return lines / 2 / lineStep * lineStep; };
+    const bool fits = std::abs(std::log(excess)) < SameShape;
     if (!fits && steps.placement == KaPlacement_Letterbox)
     {
-        if (source > target)
-            innerHeight = ToEven(outHeight * target / source, outHeight);
+        if (excess > 1)
+            innerHeight = ToStep(outHeight / excess, lineStep, outHeight);
         else
-            innerWidth = ToEven(outWidth * source / target, outWidth);
+            innerWidth = ToStep(outWidth * excess, 2, outWidth);
     }
     if (!fits && steps.placement == KaPlacement_PanAndScan)
     {
-        const int cropWidth = source > target ? ToEven(width * target / source, width) : width;
-        const int cropHeight = source > target ? height : ToEven(height * source / target, height);
-        filters.Add("crop=%d:%d", cropWidth, cropHeight);
-        width = cropWidth;
-        height = cropHeight;
+        if (excess > 1)
+            width = ToStep(width / excess, 2, width);
+        else
+            height = ToStep(height * excess, lineStep, height);
+        filters.Add("crop=%d:%d:%d:%d", width, height, (source.width - width) / 2, halfOf(source.height - height));
     }
     if (innerWidth != width || innerHeight != height)
     {
         const auto method = std::min<size_t>(static_cast<size_t>(steps.method), std::size(Scalers) - 1);
-        // Fields are scaled by further scalers with threads of their own, so only where there are some.
-        filters.Add("scale=%d:%d:flags=%s:interl=%d", innerWidth, innerHeight, Scalers[method], hasFields ? -1 : 0);
+        AddScaler(filters, source, FormatNarrow("%d:%d:flags=%s:", innerWidth, innerHeight, Scalers[method]));
     }
     if (innerWidth != outWidth || innerHeight != outHeight)
-        filters.Add("pad=%d:%d:-1:-1", outWidth, outHeight);
+        filters.Add("pad=%d:%d:-1:%d", outWidth, outHeight, halfOf(outHeight - innerHeight));
     filters.Add("setsar=%d/%d", outPixel.num, outPixel.den);
 }
 
 std::string Describe(const PictureSteps& steps, const PictureFormat& source)
 {
     Description filters;
-    int width = source.width, height = source.height;
-    AVRational aspect = OneIfNone(source.pixelAspect);
+    PictureFormat format = source; // after the filters so far
+    format.pixelAspect = OneIfNone(source.pixelAspect);
     if (source.isFullRange)
-        filters.Add("scale=out_range=tv");
+        AddScaler(filters, format, "out_range=tv:");
     if (steps.isMirrored)
         filters.Add("hflip");
     if (steps.rotation == 90 || steps.rotation == 270)
     {
         filters.Add(steps.rotation == 90 ? "transpose=clock" : "transpose=cclock");
-        std::swap(width, height);
-        aspect = av_inv_q(aspect);
+        std::swap(format.width, format.height);
+        format.pixelAspect = av_inv_q(format.pixelAspect);
     }
     else if (steps.rotation == 180)
         filters.Add("hflip,vflip");
-    AddDeinterlacer(filters, steps, source); // while lines and colours still belong to the fields that they came with
+    AddDeinterlacer(filters, steps, format); // while lines and colours still belong to the fields that they came with
+    if (steps.deinterlace != KaDeinterlace_Weave)
+        format.fieldOrder = AV_FIELD_PROGRESSIVE;
     if (!IsRectEmpty(&steps.crop))
     {
-        const RECT all{0, 0, width, height};
-        RECT crop{};
-        if (!IntersectRect(&crop, &steps.crop, &all))
-            AtlThrow(E_INVALIDARG);
-        width = crop.right - crop.left;
-        height = crop.bottom - crop.top;
-        filters.Add("crop=%d:%d:%d:%d", width, height, crop.left, crop.top);
+        const RECT part = steps.GetPart(format);
+        format.width = part.right - part.left;
+        format.height = part.bottom - part.top;
+        filters.Add("crop=%d:%d:%d:%d", format.width, format.height, part.left, part.top);
     }
-    const bool hasFields = steps.deinterlace == KaDeinterlace_Weave && source.fieldOrder != AV_FIELD_PROGRESSIVE;
-    AddSize(filters, steps, width, height, aspect, hasFields);
-    if (hasFields && steps.fieldOrder != AV_FIELD_UNKNOWN &&
-        BeginsBelow(steps.fieldOrder) != BeginsBelow(source.fieldOrder))
+    AddSize(filters, steps, format);
+    if (format.HasFields() && steps.fieldOrder != AV_FIELD_UNKNOWN &&
+        BeginsBelow(steps.fieldOrder) != BeginsBelow(format.fieldOrder))
         // Moves the picture by a line, so each one needs colours of its own.
         filters.Add("scale=interl=1,format=yuv422p,fieldorder=%s,scale=interl=1,format=yuv420p",
                     BeginsBelow(steps.fieldOrder) ? "bff" : "tff");
     if (steps.frameRate.num > 0 && steps.frameRate.den > 0)
-        filters.Add(steps.isInterpolated ? "framerate=fps=%d/%d" : "fps=%d/%d", steps.frameRate.num,
+        // The one that interpolates can't count in parts of very fine times.
+        filters.Add(steps.isInterpolated ? "settb=1/90000,framerate=fps=%d/%d" : "fps=%d/%d", steps.frameRate.num,
                     steps.frameRate.den);
     if (steps.mark)
     {
@@ -177,9 +184,11 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
         filters.Add("eq=brightness=%.4f:contrast=%.4f:saturation=%.4f", part(steps.luminance) / 2,
                     1 + part(steps.contrast), 1 + part(steps.saturation));
     }
-    if (steps.denoise > 0)
-        filters.Add("hqdn3d=%.3f", std::min(steps.denoise, 100) * 0.08);
+    if (steps.denoise > 50)
+        filters.Add("hqdn3d=%.3f", (std::min(steps.denoise, 100) - 50) * 0.16);
     filters.AddText(steps.more);
+    if (format.HasFields() && steps.pixelFormat != AV_PIX_FMT_NONE && steps.pixelFormat != source.pixelFormat)
+        AddScaler(filters, format, ""); // the colours of a line come from its own field
     if (steps.pixelFormat != AV_PIX_FMT_NONE && (steps.pixelFormat != source.pixelFormat || !filters.Text().empty()))
         filters.Add("format=%s", av_get_pix_fmt_name(steps.pixelFormat));
     return filters.Text();
@@ -252,9 +261,15 @@ AVRational GetFrameRate(int64_t pictures, int64_t seconds)
         if (std::abs(rate - whole / 1.001) < 0.007) // profiles say 23.97
             return {whole * 1000, 1001};
     }
-    AVRational reduced{};
-    av_reduce(&reduced.num, &reduced.den, pictures, seconds, INT_MAX);
-    return reduced;
+    // Times are cut to 100 ns, and 10000000/333333 stands for 30: the simplest rate that comes as near.
+    AVRational simple{};
+    for (int64_t largest = 64; largest < INT_MAX; largest *= 2)
+    {
+        if (av_reduce(&simple.num, &simple.den, pictures, seconds, largest) ||
+            std::abs(1 / av_q2d(simple) - 1 / rate) < 1e-7)
+            break;
+    }
+    return simple;
 }
 
 PictureColors GetColorsAtNewSize(const PictureFormat& source, int width, int height)
@@ -267,13 +282,7 @@ PictureColors GetColorsAtNewSize(const PictureFormat& source, int width, int hei
 
 double GetShapeDistance(const PictureFormat& format, AVRational aspect)
 {
-    const double shown = av_q2d(format.pixelAspect) * format.width / format.height;
-    return std::abs(std::log(av_q2d(aspect) / shown));
-}
-
-bool IsSameShape(const PictureFormat& format, AVRational aspect)
-{
-    return GetShapeDistance(format, aspect) < 0.03;
+    return std::abs(std::log(av_q2d(aspect) / GetShape(format)));
 }
 
 PictureColors GetUsualColors(int width, int height)
@@ -316,6 +325,20 @@ void PictureSteps::Orient(const uint8_t* displayMatrix)
             value = -std::max(value, -INT32_MAX);
     }
     rotation = GetRotation(reinterpret_cast<const uint8_t*>(matrix));
+}
+
+RECT PictureSteps::GetPart(const PictureFormat& source) const
+{
+    const RECT all{0, 0, source.width, source.height};
+    if (IsRectEmpty(&crop))
+        return all;
+    RECT part{};
+    if (!IntersectRect(&part, &crop, &all))
+        AtlThrow(E_INVALIDARG);
+    const LONG step = deinterlace == KaDeinterlace_Weave && source.HasFields() ? source.GetLineStep() : 1;
+    if (const LONG top = (part.top + step - 1) / step * step; top < part.bottom)
+        part.top = top;
+    return part;
 }
 
 void PictureSteps::KeepSize(const PictureFormat& format)

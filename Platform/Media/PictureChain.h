@@ -36,6 +36,10 @@ struct PictureFormat
     AVFieldOrder fieldOrder = AV_FIELD_PROGRESSIVE;
     PictureColors colors;
     bool isFullRange = false; // planes that use all values, though their format doesn't say so
+
+    bool HasFields() const { return fieldOrder != AV_FIELD_PROGRESSIVE; }
+    // Pictures are cut and moved by multiples: fields keep their lines, and every second line of each its colours.
+    int GetLineStep() const { return HasFields() ? 4 : 2; }
 };
 PictureFormat GetPictureFormat(const MediaStream& stream);
 // For streams of converted pictures: RGB becomes what the library makes of it.
@@ -44,8 +48,6 @@ void CopyColors(const AVCodecParameters& from, AVCodecParameters& to);
 AVRational GetFrameRate(int64_t pictures, int64_t seconds);
 // How far a display aspect is from that of the pictures, wider or narrower alike; 0: not at all.
 double GetShapeDistance(const PictureFormat& format, AVRational aspect);
-// The pixel aspects of television are 2 % off the picture's: that is the same shape.
-bool IsSameShape(const PictureFormat& format, AVRational aspect);
 // What players take for granted where a picture of this size doesn't tell.
 PictureColors GetUsualColors(int width, int height);
 // Players go by the size where nobody tells the colours, so a new size must not change what they take for granted.
@@ -67,7 +69,7 @@ struct PictureSteps
     int width = 0, height = 0;     // 0: as they are then
     LONG aspectX = 0, aspectY = 0; // of the display; 0: width to height, or as it is then
     KaResizeMethod method = KaResize_Bicubic;
-    KaFramePlacement placement = KaPlacement_Letterbox;
+    KaFramePlacement placement = KaPlacement_Letterbox; // where the shape changes
 
     AVRational frameRate{0, 1}; // 0: as it is
     bool isInterpolated = false;
@@ -76,12 +78,14 @@ struct PictureSteps
     RECT markPlace{};
 
     LONG luminance = 0, contrast = 0, saturation = 0; // -256 to 256
-    LONG denoise = 0;                                 // 0 to 100
+    LONG denoise = 50;                                // up to 50 not at all, 100 most
 
     std::string more; // further filters in the codec library's own words, such as "subtitles=…"
     std::function<void(AVFrame& picture, REFERENCE_TIME time)> draw; // on the results, which are 4:2:0 planes then
     AVPixelFormat pixelFormat = AV_PIX_FMT_YUV420P;                  // AV_PIX_FMT_NONE: as it is
 
+    // What the crop leaves of an upright picture. May throw.
+    RECT GetPart(const PictureFormat& source) const;
     // As this one has it, whatever comes.
     void KeepSize(const PictureFormat& format);
     // Mirrors and turns the picture as a display matrix says.

@@ -20,20 +20,20 @@ struct CodecRow
     const char* rateFactor; // the option for a quality; null: a quantiser for all pictures
     double qualities[6];    // 1 to 6
     int sizeStep;           // pictures are multiples of it
+    int fieldRows;          // pictures with fields are read up to a multiple of it; 0: the codec has no fields
     AVPixelFormat pixelFormat = AV_PIX_FMT_YUV420P;
     int mostReferences = 16, mostThreads = 64; // the encoder refuses more
-    int fieldRows = 1;                         // it reads pictures with fields up to a multiple of it
 };
 constexpr CodecRow Codecs[] = {
-    {AV_CODEC_ID_H264, "libx264", "x264-params", "crf", {33, 30, 27, 24, 21, 18}, 2},
-    {AV_CODEC_ID_HEVC, "libx265", "x265-params", "crf", {37, 34, 31, 28, 25, 22}, 2, AV_PIX_FMT_YUV420P, 6, 16},
-    {AV_CODEC_ID_MPEG4, "mpeg4", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2},
-    {AV_CODEC_ID_H263P, "h263p", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 4},
-    {AV_CODEC_ID_MPEG1VIDEO, "mpeg1video", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2},
-    {AV_CODEC_ID_MPEG2VIDEO, "mpeg2video", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2, AV_PIX_FMT_YUV420P, 16, 64, 32},
-    {AV_CODEC_ID_FLV1, "flv", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2},
-    {AV_CODEC_ID_WMV2, "wmv2", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2},
-    {AV_CODEC_ID_MJPEG, "mjpeg", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2, AV_PIX_FMT_YUVJ420P},
+    {AV_CODEC_ID_H264, "libx264", "x264-params", "crf", {33, 30, 27, 24, 21, 18}, 2, 1},
+    {AV_CODEC_ID_HEVC, "libx265", "x265-params", "crf", {37, 34, 31, 28, 25, 22}, 2, 0, AV_PIX_FMT_YUV420P, 6, 16},
+    {AV_CODEC_ID_MPEG4, "mpeg4", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2, 1},
+    {AV_CODEC_ID_H263P, "h263p", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 4, 0},
+    {AV_CODEC_ID_MPEG1VIDEO, "mpeg1video", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2, 0},
+    {AV_CODEC_ID_MPEG2VIDEO, "mpeg2video", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2, 32},
+    {AV_CODEC_ID_FLV1, "flv", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2, 0},
+    {AV_CODEC_ID_WMV2, "wmv2", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2, 0},
+    {AV_CODEC_ID_MJPEG, "mjpeg", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2, 0, AV_PIX_FMT_YUVJ420P},
 };
 const CodecRow* FindRow(AVCodecID codec)
 {
@@ -169,10 +169,12 @@ private:
 PictureEncoder::PictureEncoder() = default;
 PictureEncoder::~PictureEncoder() = default;
 
-AVPixelFormat PictureEncoder::GetPixelFormat(AVCodecID codec)
+void PictureEncoder::SetNeeds(AVCodecID codec, PictureSteps& steps)
 {
     const CodecRow* row = FindRow(codec);
-    return row ? row->pixelFormat : AV_PIX_FMT_YUV420P;
+    steps.pixelFormat = row ? row->pixelFormat : AV_PIX_FMT_YUV420P;
+    if (row && !row->fieldRows && steps.deinterlace == KaDeinterlace_Weave)
+        steps.deinterlace = KaDeinterlace_InterpolateAdaptive;
 }
 int PictureEncoder::GetSizeStep(AVCodecID codec)
 {
@@ -214,7 +216,7 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
         context->framerate = format.frameRate.num > 0 ? format.frameRate : AVRational{25, 1};
         m_timeBase = GetTimeBase(format.frameRate, settings.hasFixedRate);
         m_isNumbered = !row || !row->parameters;
-        m_rows = row && settings.codesFields ? FFALIGN(format.height, row->fieldRows) : 0;
+        m_rows = row && row->fieldRows && settings.codesFields ? FFALIGN(format.height, row->fieldRows) : 0;
         context->time_base = m_timeBase;
         if (m_isNumbered) // MPEG-4 takes no larger numbers
             av_reduce(&context->time_base.num, &context->time_base.den, context->framerate.den, context->framerate.num,

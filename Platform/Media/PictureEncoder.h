@@ -36,7 +36,7 @@ public:
     PictureEncoder();
     ~PictureEncoder();
 
-    // format: the pictures that will come. See GetPixelFormat and GetSizeStep.
+    // format: the pictures that will come. See SetNeeds and GetSizeStep.
     HRESULT Open(const PictureEncoderSettings& settings, const PictureFormat& format);
     HRESULT Put(const AVFrame* frame, AVRational timeBase); // null: the end
     HRESULT Take(PacketPtr* packet);                        // S_FALSE: none now
@@ -45,8 +45,8 @@ public:
     bool IsOpen() const { return m_codec != nullptr; }
     void Close();
 
-    // What pictures must be like for a codec.
-    static AVPixelFormat GetPixelFormat(AVCodecID codec);
+    // What pictures must be like for a codec: their format, and progressive where it has no fields.
+    static void SetNeeds(AVCodecID codec, PictureSteps& steps);
     static int GetSizeStep(AVCodecID codec); // width and height are multiples of it
 
 private:

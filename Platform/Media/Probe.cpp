@@ -3,6 +3,7 @@
 #include "Media/LibraryTypes.h"
 #include "ExifOrientation.h"
 #include "Library.h"
+#include "TiffPicture.h"
 
 #include <KavoFilters.h>
 
@@ -24,7 +25,7 @@ constexpr ContainerRow Containers[] = {
     {"mov", L"MPEG4", {CLSID_KavoMP4Splitter}},
     {"matroska", L"MATROSKA", {CLSID_KavoMKVSplitter}},
     {"avi", L"AVI", {CLSID_KavoMP4Splitter, CLSID_AviSplitter}},
-    {"asf", L"ASF", {CLSID_WMAsfReader}},
+    {"asf", L"ASF", {CLSID_WMAsfReader, CLSID_StreamBufferSource}}, // the latter for recordings
     {"flv", L"FLV", {CLSID_KavoFLVSplitter}},
     {"ogg", L"OGG", {CLSID_KavoOggSplitter}},
     {"mpeg", L"MPEG2_PS", {CLSID_KavoMPEG2Splitter}},
@@ -50,7 +51,7 @@ constexpr ContainerRow Containers[] = {
     {"jpeg_pipe", nullptr, {CLSID_KavoPhotoSource}},
     {"png_pipe", nullptr, {CLSID_KavoPhotoSource}},
     {"bmp_pipe", nullptr, {CLSID_KavoPhotoSource}},
-    {"tiff_pipe", nullptr, {CLSID_KavoPhotoSource}},
+    {TiffReader, nullptr, {CLSID_KavoPhotoSource}},
     {"webp_pipe", nullptr, {CLSID_KavoPhotoSource}},
     {"gif", nullptr, {CLSID_KavoPhotoSource}},
 };
@@ -88,6 +89,8 @@ std::wstring GetFormatName(AVCodecID codec, bool isImage)
         return {};
     if (isImage && codec == AV_CODEC_ID_MJPEG)
         return L"JPEG";
+    if (isImage && codec == AV_CODEC_ID_RAWVIDEO)
+        return L"TIFF";
     const auto* row = std::ranges::find(Formats, codec, &FormatRow::codec);
     if (row != std::end(Formats))
         return row->name;
@@ -312,6 +315,20 @@ StreamFacts DescribeStream(const Input& input, const AVStream& stream, bool isIm
     }
     return facts;
 }
+
+// A track that nobody can decode is no reason to refuse what the others of its kind give. Alone it stays.
+void LeaveOutUndecodable(const Input& input, std::vector<StreamFacts>& streams)
+{
+    for (const StreamKind kind : {StreamKind::Video, StreamKind::Audio})
+    {
+        const auto canDecode = [&](const StreamFacts& stream) {
+            return avcodec_find_decoder(input->streams[stream.index]->codecpar->codec_id) != nullptr;
+        };
+        const auto isOfKind = [&](const StreamFacts& stream) { return stream.kind == kind; };
+        if (std::ranges::any_of(streams, [&](const auto& stream) { return isOfKind(stream) && canDecode(stream); }))
+            std::erase_if(streams, [&](const auto& stream) { return isOfKind(stream) && !canDecode(stream); });
+    }
+}
 } // namespace
 
 std::string GetReaders(REFCLSID component)
@@ -348,6 +365,7 @@ MediaFacts DescribeMedia(const Input& input)
                  (type == AVMEDIA_TYPE_SUBTITLE && HasSubtype(stream.codecpar->codec_id)))
             facts.streams.push_back(DescribeStream(input, stream, isImage));
     }
+    LeaveOutUndecodable(input, facts.streams);
     std::ranges::stable_sort(facts.streams, {}, &StreamFacts::kind);
     // Ogg keeps the tags of a song with its sound.
     if (facts.container == L"OGG" && !facts.streams.empty())

@@ -22,7 +22,7 @@ HRESULT LoadPicture(IStream* stream, FramePtr* picture, Damage damage)
             return E_INVALIDARG;
         const CodecPtr decoder = NewCodec(codec);
         Check(avcodec_parameters_to_context(decoder.get(), &parameters));
-        if (damage == Damage::Refuse && codec->id != AV_CODEC_ID_TIFF) // which would refuse every unknown tag
+        if (damage == Damage::Refuse)
             decoder->err_recognition |= AV_EF_EXPLODE;
         Check(avcodec_open2(decoder.get(), codec, nullptr));
         const PacketPtr packet = NewPacket();

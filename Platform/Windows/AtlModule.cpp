@@ -1,6 +1,8 @@
 // The module object: class objects of the object map, registration.
 #include <atlcom.h>
 
+#include <algorithm>
+
 CAtlModule* _pAtlModule = nullptr;
 
 CAtlDllModuleBase::CAtlDllModuleBase()
@@ -40,6 +42,17 @@ HRESULT CAtlDllModuleBase::DllGetClassObject(REFCLSID clsid, REFIID id, void** o
         return object ? object->QueryInterface(id, out) : CLASS_E_CLASSNOTAVAILABLE;
     }
     return CLASS_E_CLASSNOTAVAILABLE;
+}
+
+HRESULT CAtlDllModuleBase::DllCanUnloadNow()
+{
+    if (GetLockCount() != 0)
+        return S_FALSE;
+    const std::lock_guard lock(m_classObjectLock);
+    const bool held = std::ranges::any_of(m_classObjects, [](IUnknown* object) {
+        return object && (object->AddRef(), object->Release()) > 1; // one is ours
+    });
+    return held ? S_FALSE : S_OK;
 }
 
 HRESULT CAtlDllModuleBase::RegisterServer()

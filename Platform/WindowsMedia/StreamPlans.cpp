@@ -166,7 +166,8 @@ HRESULT ReadStreams(IWMProfile& profile, Streams* streams)
 Media::PicturePlan PlanPicture(const PictureStream& stream, const Media::PictureFormat& source)
 {
     Media::PicturePlan plan;
-    plan.steps.deinterlace = KaDeinterlace_InterpolateAdaptive; // the codec has no fields
+    plan.encoder.codec = AV_CODEC_ID_WMV2;
+    Media::PictureEncoder::SetNeeds(plan.encoder.codec, plan.steps);
     AddSize(stream, source, plan.steps);
     AddColors(source, plan.steps);
     const HRESULT hr = Media::PictureChain::GetResult(plan.steps, source, &plan.result);
@@ -175,7 +176,6 @@ Media::PicturePlan PlanPicture(const PictureStream& stream, const Media::Picture
     if (plan.result.frameRate.num <= 0)
         plan.result.frameRate = stream.frameRate.num > 0 ? stream.frameRate : AVRational{25, 1};
 
-    plan.encoder.codec = AV_CODEC_ID_WMV2;
     plan.encoder.threads = 1;
     plan.encoder.longestGop = LongestGop;
     plan.encoder.keySpacing = stream.keySpacing;

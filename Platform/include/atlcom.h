@@ -424,7 +424,7 @@ public:
     CAtlDllModuleBase();
     ~CAtlDllModuleBase() override;
     void SetObjectMap(const _ATL_OBJMAP_ENTRY* entries, size_t count);
-    HRESULT DllCanUnloadNow() { return GetLockCount() == 0 ? S_OK : S_FALSE; }
+    HRESULT DllCanUnloadNow(); // S_FALSE while somebody holds an object or a class object
     HRESULT DllGetClassObject(REFCLSID clsid, REFIID id, void** out);
     // Walks the object map in order; the first failure ends it.
     HRESULT RegisterServer();

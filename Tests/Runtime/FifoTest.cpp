@@ -103,6 +103,22 @@ TEST(Fifo, AnAbortHidesNoDataFromAWaitingReader)
     EXPECT_EQ(reader.get(), 5u);
 }
 
+// Its buffer would begin with the end of another stream.
+TEST(Fifo, AReadThatSeesANewRunForgetsWhatItHad)
+{
+    Fifo fifo(8);
+    Write(fifo, 5);
+    auto reader = StartWaiting([&] { return Read(fifo, 7, KMFifo_Done, INFINITE); });
+    EXPECT_FALSE(fifo.HasRestarted());
+    fifo.Reset();
+    Write(fifo, 7);
+    ASSERT_EQ(reader.wait_for(Patience * 1ms), std::future_status::ready);
+    EXPECT_EQ(reader.get(), Numbers(7));
+    EXPECT_FALSE(fifo.HasRestarted());
+    fifo.Reset();
+    EXPECT_TRUE(fifo.HasRestarted());
+}
+
 // The writer may get the lock again only after the buffer is open for the next run; its bytes don't belong there.
 TEST(Fifo, AWaitingWriteEndsWithItsRun)
 {

@@ -53,6 +53,15 @@ TEST(Module, OffersClassObjects)
     void* object = factory.p;
     EXPECT_EQ(factory->CreateInstance(factory, IUnknown::iid, &object), CLASS_E_NOAGGREGATION);
     EXPECT_EQ(object, nullptr);
+    again = nullptr;
+    EXPECT_EQ(DllCanUnloadNow(), S_FALSE);
+    EXPECT_EQ(factory->LockServer(TRUE), S_OK);
+    factory = nullptr;
+    EXPECT_EQ(DllCanUnloadNow(), S_FALSE);
+    EXPECT_EQ(DllGetClassObject(managerInHost, IID_PPV_ARGS(&factory)), S_OK);
+    EXPECT_EQ(factory->LockServer(FALSE), S_OK);
+    factory = nullptr;
+    EXPECT_EQ(DllCanUnloadNow(), S_OK);
 
     // A class of the map, alone and as a part of another object.
     CComPtr<IUnknown> profiles, part;
@@ -68,9 +77,6 @@ TEST(Module, OffersClassObjects)
     EXPECT_EQ(DllGetClassObject(proxy, IID_PPV_ARGS(&proxies)), S_OK);
     EXPECT_EQ(DllCanUnloadNow(), S_FALSE);
     proxies = nullptr;
-    EXPECT_EQ(factory->LockServer(TRUE), S_OK);
-    EXPECT_EQ(DllCanUnloadNow(), S_FALSE);
-    EXPECT_EQ(factory->LockServer(FALSE), S_OK);
     EXPECT_EQ(DllCanUnloadNow(), S_OK);
 
     void* nothing = &factory;

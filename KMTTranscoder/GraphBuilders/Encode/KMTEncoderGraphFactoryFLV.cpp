@@ -21,8 +21,7 @@ HRESULT ConnectThroughConverter(IGraphBuilder* pGraph, IPin* pPin, IBaseFilter* 
     KM_TRY(AddFilterByCLSID(pGraph, CLSID_KaColorspace, L"Kavo Colorspace Converter", &pConverter));
     KM_TRY(ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pPin, pConverter, MEDIATYPE_NULL));
     KM_TRY(pConverter.QueryInterface(&pColorSpace));
-    KM_TRY(pColorSpace->ResetColorspace());
-    KM_TRY(pColorSpace->AddColorspace(KaColorspaceType_YV12));
+    KM_TRY(SetToYV12(pColorSpace, KMRuntimeLogger::Location::current()));
     return ConnectFirstUnconnectedPinsByMajorType(pGraph, pConverter, MEDIATYPE_NULL, pEncoder, MEDIATYPE_NULL);
 }
 

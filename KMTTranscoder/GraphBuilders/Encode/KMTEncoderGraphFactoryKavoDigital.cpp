@@ -252,27 +252,17 @@ HRESULT CKMTEncoderGraphFactoryKavoDigital::CollectChapters(IKMTranscoderOptions
                                                             std::vector<Chapter>& chapters)
 {
     CComPtr<IKMTranscoderOptionChapters> pOptionChapters;
-    CComPtr<IKMTranscoderOptionRange> pOptionRange;
     if (FAILED(GetOptionById(pOptions, KMT_OPTION_CHAPTERS, &pOptionChapters)))
         return S_OK;
     LONG count = 0;
     KM_TRY(pOptionChapters->GetChapterCount(&count));
-    LONGLONG rangeStart = 0, rangeEnd = INT64_MAX;
-    if (SUCCEEDED(GetOptionById(pOptions, KMT_OPTION_RANGE, &pOptionRange)))
-        pOptionRange->GetRange(&rangeStart, &rangeEnd);
-    if (rangeEnd < 0)
-        rangeEnd = INT64_MAX;
-    else if (rangeEnd <= rangeStart) // that is no range: the whole film is converted
-    {
-        rangeStart = 0;
-        rangeEnd = INT64_MAX;
-    }
+    const auto [rangeStart, rangeEnd] = GetItemRange(pOptions);
     for (LONG i = 0; i < count; ++i)
     {
         CComBSTR name, language;
         LONGLONG start = 0, end = 0;
         KM_TRY(pOptionChapters->GetChapter(i, &name, &language, &start, &end));
-        if (rangeStart <= start && start < rangeEnd)
+        if (rangeStart <= start && (rangeEnd < 0 || start < rangeEnd))
             chapters.push_back({name, start - rangeStart});
     }
     return S_OK;

@@ -64,9 +64,7 @@ HRESULT EnsureVideoMediaSubType(IGraphBuilder* pGraph, CComPtr<IPin>& pVPin, con
         KM_CHECK_CALL_AT(build, DirectShowHelper::FindFirstUnconnectedPinByMajorType(pKaColorSpace, PINDIR_OUTPUT,
                                                                                      MEDIATYPE_Video, &pVPin));
     }
-    KM_CHECK_CALL_AT(build, pColorSpace->ResetColorspace());
-    KM_CHECK_CALL_AT(build, pColorSpace->AddColorspace(KaColorspaceType_YV12));
-    return S_OK;
+    return SetToYV12(pColorSpace, build);
 }
 
 HRESULT AddSoundEncoder(const CProfileWrapper& profileWrapper, IGraphBuilder* pGraph, IPin* pAudioInputPin,

@@ -108,9 +108,7 @@ public:
         BYTE* pBytes = nullptr;
         DWORD length = 0;
         KM_TRY(pDataUnit->GetBufferAndLength(&pBytes, &length));
-        ULONG written = 0;
-        m_fifo.Write(length, pBytes, &written, INFINITE);
-        m_written += written;
+        m_fifo.Write(length, pBytes, nullptr, INFINITE);
         return S_OK;
     }
     HRESULT OnEndWriting() override
@@ -135,17 +133,16 @@ public:
     }
     CKMFifoRingBuffer<BYTE>& GetFifo() { return m_fifo; }
     // The header of one run fits the packets of the next, so a reader that has it whole needs no other.
-    void Restart(bool isAtBeginning)
+    void Restart(bool isAtBeginning, ULONGLONG received)
     {
-        const LONGLONG read = m_written - m_fifo.Reset();
-        if (isAtBeginning || read < m_headerSize)
+        m_fifo.Reset();
+        if (isAtBeginning || received < m_headerSize)
             m_bHeaderWritten = false;
-        m_written = m_headerSize = 0;
+        m_headerSize = 0;
     }
 
 private:
     CKMFifoRingBuffer<BYTE> m_fifo{1 << 20};
-    LONGLONG m_written = 0; // bytes, in this run
     DWORD m_headerSize = 0; // 0: this run has written none
     KMRuntimeLogger::CRuntimeLoggerWatchedVariable<bool> m_bHeaderWritten{
         false, L"m_bHeaderWritten", KMRuntimeLogger::Severity::Info, L"KMTTranscoder", this, L"CKMWMWriterSink"};
@@ -189,7 +186,8 @@ public:
 
     void FreeWriter() override { m_pSink->GetFifo().Abort(); }
     void EndStream() override { m_pSink->GetFifo().SetEndOfData(); }
-    void RestartStream(bool isAtBeginning) override { m_pSink->Restart(isAtBeginning); }
+    void RestartStream(bool isAtBeginning, ULONGLONG received) override { m_pSink->Restart(isAtBeginning, received); }
+    bool HasRestarted() override { return m_pSink->GetFifo().HasRestarted(); }
 
 private:
     CComPtr<CComObject<CKMWMWriterSink>> m_pSink;

@@ -1,4 +1,5 @@
 // Puts the picture stages behind every decoded video pin: crop, size and rate, watermark, plug-ins, subtitles.
+#include "KMTTranscoder/GraphBuilders/KMTBaseGraphBuilders.h"
 #include "KMTTranscoder/GraphBuilders/SubtitleFilter.h"
 #include "KMTTranscoder/GraphBuilders/Transform/PictureTarget.h"
 #include "KMTTranscoder/GraphBuilders/Transform/PluginDmo.h"
@@ -11,6 +12,8 @@
 #include <utility>
 
 using namespace GraphBuilders;
+using KMRuntimeLogger::FormatString;
+using KMRuntimeLogger::Location;
 
 namespace
 {
@@ -85,6 +88,52 @@ HRESULT PassOn(IPin* pPin, IPin** ppOutputPin)
     return CComPtr<IPin>(pPin).CopyTo(ppOutputPin);
 }
 
+// A filter behind a pin, with the names that the log has for it and its settings.
+struct Stage
+{
+    CLSID clsid;
+    const wchar_t *id, *name, *filter, *settings;
+    bool isDirect = true; // connected without filters between
+};
+#define CLASS_ID(clsid) clsid, L"" #clsid
+constexpr Stage CropStage{CLASS_ID(KavoDigital::CLSID_KavoDigital_MediaTypeAdjustment), L"Media Type Adjustment",
+                          L"pMediaTypeAdjustment", L"pKDCrop", false},
+    ColorspaceStage{CLASS_ID(CLSID_KaColorspace), L"Kavo Colorspace Converter", L"pColorSpaceFlt", L"pColorSpace"},
+    DeinterlaceStage{CLASS_ID(CLSID_KaDeinterlace), L"Kavo Deinterlacer", L"pDeinterlaceFlt", L"pDeinterlace"},
+    ResizeStage{CLASS_ID(CLSID_KaResize), L"Kavo Resize", L"pResizerFlt", L"pResize", false},
+    FramerateStage{CLASS_ID(CLSID_KaFramerate), L"FrameRate Converter", L"pFrameRateFlt", L"pFramerateConversion"},
+    VideoProcStage{CLASS_ID(CLSID_KaVideoProc), L"KavoVideoProc", L"pVideoProcFilter", L"pKaVideoProc", false},
+    WatermarkStage{CLASS_ID(CLSID_WatermarkFilter), L"Watermark", L"pWatermarkFlt", L"pKDWatermark"},
+    SubtitleStage{CLASS_ID(CLSID_KaSubtitleFilter), L"Subtitle", L"pSubtitleFlt", L"pSubtitleFlt"};
+#undef CLASS_ID
+
+// Adds and connects the filter, sets it up through its Settings, and hands out its output. The steps log their failures
+// as those of the caller.
+template <class Settings, class SetUp>
+HRESULT Insert(const Stage& stage, IGraphBuilder* pGraph, IPin* pPin, IPin** ppOutputPin, const SetUp& setUp,
+               const Location& location = Location::current())
+{
+    const auto check = [&](HRESULT hr, const wchar_t* call, const auto&... names) {
+        return SUCCEEDED(hr) ? hr : KMRuntimeLogger::CheckCall(hr, FormatString(call, names...).c_str(), location);
+    };
+    CComPtr<IBaseFilter> pFilter;
+    CComPtr<Settings> pSettings;
+    KM_TRY(check(DirectShowHelper::AddFilterByCLSID(pGraph, stage.clsid, stage.name, &pFilter),
+                 L"DirectShowHelper::AddFilterByCLSID(pGraph, %s, L\"%s\", &%s)", stage.id, stage.name, stage.filter));
+    KM_TRY(check(
+        stage.isDirect
+            ? DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorTypeDirect(pGraph, pPin, pFilter, MEDIATYPE_NULL)
+            : DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pPin, pFilter, MEDIATYPE_NULL),
+        L"DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType%s(pGraph, pPin, %s, MEDIATYPE_NULL)",
+        stage.isDirect ? L"Direct" : L"", stage.filter));
+    KM_TRY(check(pFilter.QueryInterface(&pSettings), L"%s.QueryInterface(&%s)", stage.filter, stage.settings));
+    KM_TRY(setUp(pSettings));
+    return check(
+        DirectShowHelper::FindFirstUnconnectedPinByMajorType(pFilter, PINDIR_OUTPUT, MEDIATYPE_NULL, ppOutputPin),
+        L"DirectShowHelper::FindFirstUnconnectedPinByMajorType(%s, PINDIR_OUTPUT, MEDIATYPE_NULL, ppOutputPin)",
+        stage.filter);
+}
+
 // configure: sets the plug-in up through its Settings, before it is connected.
 template <class Settings, class Configure>
 HRESULT InsertPlugin(REFCLSID clsid, const wchar_t* name, const Configure& configure, IGraphBuilder* pGraph, IPin* pPin,
@@ -139,49 +188,51 @@ private:
         return KM_CALL(CreateVideoFilterChainOldApproach(pOptions, profileWrapper, pGraph, pVideoPin, ppOutputPin));
     }
 
-// Runs a stage and goes on from the pin behind it.
-#define STAGE(call)                                                                                                    \
-    KM_TRY(call);                                                                                                      \
-    pVideoOutputPin = std::exchange(pOutPin, nullptr)
-    static constexpr wchar_t CropCall[] =
-        L"InsertMediaTypeAdjustment(profileWrapper,pOptions, pGraph, pVideoOutputPin, &pOutPin)";
-
     // One filter deinterlaces, scales and converts the rate.
     HRESULT CreateVideoFilterChainNewApproach(IKMTranscoderOptions* pOptions, CProfileWrapper& profileWrapper,
                                               IGraphBuilder* pGraph, IPin* pVideoPin, IPin** ppOutputPin)
     {
-        CComPtr<IPin> pVideoOutputPin(pVideoPin), pOutPin;
-        KM_CHECK_CALL(DirectShowHelper::GetVideoFormatProperties(pVideoOutputPin, m_nVideoSourceWidth,
-                                                                 m_nVideoSourceHeight, m_nSourceDarX, m_nSourceDarY));
-        STAGE(KMRuntimeLogger::CheckCall(
-            InsertMediaTypeAdjustment(profileWrapper, pOptions, pGraph, pVideoOutputPin, &pOutPin), CropCall));
-        STAGE(KM_CALL(InsertVideoProc(profileWrapper, pOptions, pGraph, pVideoOutputPin, &pOutPin)));
-        STAGE(KM_CALL(InsertWatermark(profileWrapper, pOptions, pGraph, pVideoOutputPin, &pOutPin)));
-        STAGE(InsertColorDMO(profileWrapper, pGraph, pVideoOutputPin, &pOutPin));
-        STAGE(InsertDenoiseDMO(profileWrapper, pGraph, pVideoOutputPin, &pOutPin));
-        STAGE(KM_CALL(InsertSubtitle(profileWrapper, pOptions, pGraph, pVideoOutputPin, &pOutPin)));
-        return pVideoOutputPin.CopyTo(ppOutputPin);
+        return AppendStages(pOptions, profileWrapper, pGraph, pVideoPin, ppOutputPin, true, Location::current());
     }
     // A filter for each job.
     HRESULT CreateVideoFilterChainOldApproach(IKMTranscoderOptions* pOptions, CProfileWrapper& profileWrapper,
                                               IGraphBuilder* pGraph, IPin* pVideoPin, IPin** ppOutputPin)
     {
+        return AppendStages(pOptions, profileWrapper, pGraph, pVideoPin, ppOutputPin, false, Location::current());
+    }
+
+    HRESULT AppendStages(IKMTranscoderOptions* pOptions, CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
+                         IPin* pVideoPin, IPin** ppOutputPin, bool hasVideoProc, const Location& approach)
+    {
         CComPtr<IPin> pVideoOutputPin(pVideoPin), pOutPin;
-        KM_CHECK_CALL(DirectShowHelper::GetVideoFormatProperties(pVideoOutputPin, m_nVideoSourceWidth,
-                                                                 m_nVideoSourceHeight, m_nSourceDarX, m_nSourceDarY));
+        KM_CHECK_CALL_AT(approach, DirectShowHelper::GetVideoFormatProperties(pVideoOutputPin, m_nVideoSourceWidth,
+                                                                              m_nVideoSourceHeight, m_nSourceDarX,
+                                                                              m_nSourceDarY));
+// Runs a stage and goes on from the pin behind it.
+#define STAGE(call)                                                                                                    \
+    KM_TRY(call);                                                                                                      \
+    pVideoOutputPin = std::exchange(pOutPin, nullptr)
         STAGE(KMRuntimeLogger::CheckCall(
-            InsertMediaTypeAdjustment(profileWrapper, pOptions, pGraph, pVideoOutputPin, &pOutPin), CropCall));
-        STAGE(KM_CALL(InsertColorSpaceConvertor(pGraph, pVideoOutputPin, &pOutPin)));
-        STAGE(KM_CALL(InsertDeinterlacer(profileWrapper, pGraph, pVideoOutputPin, &pOutPin)));
-        STAGE(KM_CALL(InsertResizer(profileWrapper, pOptions, pGraph, pVideoOutputPin, &pOutPin)));
-        STAGE(KM_CALL(InsertFramerateConvertor(profileWrapper, pGraph, pVideoOutputPin, &pOutPin)));
-        STAGE(KM_CALL(InsertWatermark(profileWrapper, pOptions, pGraph, pVideoOutputPin, &pOutPin)));
+            InsertMediaTypeAdjustment(profileWrapper, pOptions, pGraph, pVideoOutputPin, &pOutPin),
+            L"InsertMediaTypeAdjustment(profileWrapper,pOptions, pGraph, pVideoOutputPin, &pOutPin)", approach));
+        if (hasVideoProc)
+        {
+            STAGE(KM_CALL_AT(approach, InsertVideoProc(profileWrapper, pOptions, pGraph, pVideoOutputPin, &pOutPin)));
+        }
+        else
+        {
+            STAGE(KM_CALL_AT(approach, InsertColorSpaceConvertor(pGraph, pVideoOutputPin, &pOutPin)));
+            STAGE(KM_CALL_AT(approach, InsertDeinterlacer(profileWrapper, pGraph, pVideoOutputPin, &pOutPin)));
+            STAGE(KM_CALL_AT(approach, InsertResizer(profileWrapper, pOptions, pGraph, pVideoOutputPin, &pOutPin)));
+            STAGE(KM_CALL_AT(approach, InsertFramerateConvertor(profileWrapper, pGraph, pVideoOutputPin, &pOutPin)));
+        }
+        STAGE(KM_CALL_AT(approach, InsertWatermark(profileWrapper, pOptions, pGraph, pVideoOutputPin, &pOutPin)));
         STAGE(InsertColorDMO(profileWrapper, pGraph, pVideoOutputPin, &pOutPin));
         STAGE(InsertDenoiseDMO(profileWrapper, pGraph, pVideoOutputPin, &pOutPin));
-        STAGE(KM_CALL(InsertSubtitle(profileWrapper, pOptions, pGraph, pVideoOutputPin, &pOutPin)));
+        STAGE(KM_CALL_AT(approach, InsertSubtitle(profileWrapper, pOptions, pGraph, pVideoOutputPin, &pOutPin)));
+#undef STAGE
         return pVideoOutputPin.CopyTo(ppOutputPin);
     }
-#undef STAGE
 
     // Each stage hands out the pin behind its filter, or the one that it was given when it has nothing to do.
     HRESULT InsertMediaTypeAdjustment(CProfileWrapper& profileWrapper, IKMTranscoderOptions* pOptions,
@@ -193,32 +244,17 @@ private:
             return PassOn(pPin, ppOutputPin);
         const RECT rect =
             GetCropRectangle(margins, m_nVideoSourceWidth, m_nVideoSourceHeight, profileWrapper.GetFramePlacement());
-        CComPtr<IBaseFilter> pMediaTypeAdjustment;
-        CComPtr<IKDCrop> pKDCrop;
-        KM_CHECK_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, KavoDigital::CLSID_KavoDigital_MediaTypeAdjustment,
-                                                         L"Media Type Adjustment", &pMediaTypeAdjustment));
-        KM_CHECK_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pPin, pMediaTypeAdjustment,
-                                                                                   MEDIATYPE_NULL));
-        KM_CHECK_CALL(pMediaTypeAdjustment.QueryInterface(&pKDCrop));
-        KM_CHECK_CALL(pKDCrop->SetCropRectangle(&rect, m_nSourceDarX, m_nSourceDarY));
-        KM_CHECK_CALL(pKDCrop->Enable());
-        return KM_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pMediaTypeAdjustment, PINDIR_OUTPUT,
-                                                                            MEDIATYPE_NULL, ppOutputPin));
+        return Insert<IKDCrop>(CropStage, pGraph, pPin, ppOutputPin, [&](IKDCrop* pKDCrop) -> HRESULT {
+            KM_CHECK_CALL(pKDCrop->SetCropRectangle(&rect, m_nSourceDarX, m_nSourceDarY));
+            return KM_CALL(pKDCrop->Enable());
+        });
     }
 
     static HRESULT InsertColorSpaceConvertor(IGraphBuilder* pGraph, IPin* pPin, IPin** ppOutputPin)
     {
-        CComPtr<IBaseFilter> pColorSpaceFlt;
-        CComPtr<IKaColorspace> pColorSpace;
-        KM_CHECK_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaColorspace, L"Kavo Colorspace Converter",
-                                                         &pColorSpaceFlt));
-        KM_CHECK_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorTypeDirect(pGraph, pPin, pColorSpaceFlt,
-                                                                                         MEDIATYPE_NULL));
-        KM_CHECK_CALL(pColorSpaceFlt.QueryInterface(&pColorSpace));
-        KM_CHECK_CALL(pColorSpace->ResetColorspace());
-        KM_CHECK_CALL(pColorSpace->AddColorspace(KaColorspaceType_YV12));
-        return KM_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pColorSpaceFlt, PINDIR_OUTPUT,
-                                                                            MEDIATYPE_NULL, ppOutputPin));
+        return Insert<IKaColorspace>(
+            ColorspaceStage, pGraph, pPin, ppOutputPin,
+            [location = Location::current()](IKaColorspace* pColorSpace) { return SetToYV12(pColorSpace, location); });
     }
 
     static HRESULT InsertDeinterlacer(CProfileWrapper& profileWrapper, IGraphBuilder* pGraph, IPin* pPin,
@@ -230,17 +266,11 @@ private:
             !(WantsProgressive(profileWrapper, eDeinterlaceMethod) ||
               IsEqualString(bstrProfileType, KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC)))
             return PassOn(pPin, ppOutputPin);
-        CComPtr<IBaseFilter> pDeinterlaceFlt;
-        CComPtr<IKaDeinterlace> pDeinterlace;
-        KM_CHECK_CALL(
-            DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaDeinterlace, L"Kavo Deinterlacer", &pDeinterlaceFlt));
-        KM_CHECK_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorTypeDirect(pGraph, pPin, pDeinterlaceFlt,
-                                                                                         MEDIATYPE_NULL));
-        KM_CHECK_CALL(pDeinterlaceFlt.QueryInterface(&pDeinterlace));
-        KM_CHECK_CALL(pDeinterlace->SetEnabled(TRUE));
-        KM_CHECK_CALL(pDeinterlace->SetMethod(eDeinterlaceMethod));
-        return KM_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pDeinterlaceFlt, PINDIR_OUTPUT,
-                                                                            MEDIATYPE_NULL, ppOutputPin));
+        return Insert<IKaDeinterlace>(DeinterlaceStage, pGraph, pPin, ppOutputPin,
+                                      [&](IKaDeinterlace* pDeinterlace) -> HRESULT {
+                                          KM_CHECK_CALL(pDeinterlace->SetEnabled(TRUE));
+                                          return KM_CALL(pDeinterlace->SetMethod(eDeinterlaceMethod));
+                                      });
     }
 
     HRESULT InsertResizer(CProfileWrapper& profileWrapper, IKMTranscoderOptions* pOptions, IGraphBuilder* pGraph,
@@ -251,16 +281,10 @@ private:
         const auto [lTargetWidth, lTargetHeight, lTargetDarX, lTargetDarY] = target;
         const KaResizeMethod eKAResizeMethod = profileWrapper.GetResizeMethod();
         const KaFramePlacement eKAFramePlacement = profileWrapper.GetFramePlacement();
-        CComPtr<IBaseFilter> pResizerFlt;
-        CComPtr<IKaResize> pResize;
-        KM_CHECK_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaResize, L"Kavo Resize", &pResizerFlt));
-        KM_CHECK_CALL(
-            DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pPin, pResizerFlt, MEDIATYPE_NULL));
-        KM_CHECK_CALL(pResizerFlt.QueryInterface(&pResize));
-        KM_CHECK_CALL(pResize->SetTarget(lTargetWidth, lTargetHeight, lTargetDarX, lTargetDarY, eKAResizeMethod,
-                                         eKAFramePlacement));
-        return KM_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pResizerFlt, PINDIR_OUTPUT, MEDIATYPE_NULL,
-                                                                            ppOutputPin));
+        return Insert<IKaResize>(ResizeStage, pGraph, pPin, ppOutputPin, [&](IKaResize* pResize) {
+            return KM_CALL(pResize->SetTarget(lTargetWidth, lTargetHeight, lTargetDarX, lTargetDarY, eKAResizeMethod,
+                                              eKAFramePlacement));
+        });
     }
 
     static HRESULT InsertFramerateConvertor(CProfileWrapper& profileWrapper, IGraphBuilder* pGraph, IPin* pPin,
@@ -270,35 +294,23 @@ private:
         const LONGLONG llTargetAvgFrameTime = profileWrapper.GetAvgTimePerFrame();
         if (eMethod == KaFramerate_None || !llTargetAvgFrameTime)
             return PassOn(pPin, ppOutputPin);
-        CComPtr<IBaseFilter> pFrameRateFlt;
-        CComPtr<IKaFramerateConversion> pFramerateConversion;
-        KM_CHECK_CALL(
-            DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaFramerate, L"FrameRate Converter", &pFrameRateFlt));
-        KM_CHECK_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorTypeDirect(pGraph, pPin, pFrameRateFlt,
-                                                                                         MEDIATYPE_NULL));
-        KM_CHECK_CALL(pFrameRateFlt.QueryInterface(&pFramerateConversion));
-        KM_CHECK_CALL(pFramerateConversion->SetFrameDuration(llTargetAvgFrameTime));
-        KM_CHECK_CALL(pFramerateConversion->SetMethod(eMethod));
-        return KM_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pFrameRateFlt, PINDIR_OUTPUT,
-                                                                            MEDIATYPE_NULL, ppOutputPin));
+        return Insert<IKaFramerateConversion>(
+            FramerateStage, pGraph, pPin, ppOutputPin, [&](IKaFramerateConversion* pFramerateConversion) -> HRESULT {
+                KM_CHECK_CALL(pFramerateConversion->SetFrameDuration(llTargetAvgFrameTime));
+                return KM_CALL(pFramerateConversion->SetMethod(eMethod));
+            });
     }
 
     HRESULT InsertVideoProc(CProfileWrapper& profileWrapper, IKMTranscoderOptions* pOptions, IGraphBuilder* pGraph,
                             IPin* pPin, IPin** ppOutputPin) const
     {
-        CComPtr<IBaseFilter> pVideoProcFilter;
-        CComPtr<IKaVideoProc> pKaVideoProc;
-        PictureShape target;
-        KM_CHECK_CALL(
-            DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaVideoProc, L"KavoVideoProc", &pVideoProcFilter));
-        KM_CHECK_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pPin, pVideoProcFilter,
-                                                                                   MEDIATYPE_NULL));
-        KM_TRY(GetPictureTarget(profileWrapper, pOptions, GetSource(), target));
-        KaVideoProcConfig config = MakeVideoProcConfig(profileWrapper, target);
-        KM_CHECK_CALL(pVideoProcFilter.QueryInterface(&pKaVideoProc));
-        KM_CHECK_CALL(pKaVideoProc->SetConfig(&config));
-        return KM_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pVideoProcFilter, PINDIR_OUTPUT,
-                                                                            MEDIATYPE_NULL, ppOutputPin));
+        return Insert<IKaVideoProc>(VideoProcStage, pGraph, pPin, ppOutputPin,
+                                    [&](IKaVideoProc* pKaVideoProc) -> HRESULT {
+                                        PictureShape target;
+                                        KM_TRY(GetPictureTarget(profileWrapper, pOptions, GetSource(), target));
+                                        KaVideoProcConfig config = MakeVideoProcConfig(profileWrapper, target);
+                                        return KM_CALL(pKaVideoProc->SetConfig(&config));
+                                    });
     }
 
     static HRESULT InsertWatermark(CProfileWrapper&, IKMTranscoderOptions* pOptions, IGraphBuilder* pGraph, IPin* pPin,
@@ -310,29 +322,24 @@ private:
             KM_TRY(pOptionWatermark->get_Enabled(&enabled));
         if (!enabled)
             return PassOn(pPin, ppOutputPin);
-        CComPtr<IBaseFilter> pWatermarkFlt;
-        CComPtr<IKDWatermark> pKDWatermark;
-        CComPtr<IStream> pFileStream;
-        LONG lPosX = 0, lPosY = 0, lWidth = 0, lHeight = 0;
-        KM_CHECK_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_WatermarkFilter, L"Watermark", &pWatermarkFlt));
-        KM_CHECK_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorTypeDirect(pGraph, pPin, pWatermarkFlt,
-                                                                                         MEDIATYPE_NULL));
-        KM_CHECK_CALL(pWatermarkFlt.QueryInterface(&pKDWatermark));
-        KM_CHECK_CALL(pOptionWatermark->get_Bitmap(&pFileStream));
-        KM_CHECK_CALL(pOptionWatermark->get_Position(&lPosX, &lPosY, &lWidth, &lHeight));
-        constexpr ULONG fromStream = 2;
-        KDWatermarkSettings record{.size = sizeof(record),
-                                   .sourceKind = fromStream,
-                                   .stream = pFileStream,
-                                   .left = lPosX,
-                                   .top = lPosY,
-                                   .right = static_cast<LONG>(LONGLONG(lPosX) + lWidth),
-                                   .bottom = static_cast<LONG>(LONGLONG(lPosY) + lHeight),
-                                   .enabled = TRUE};
-        KDWatermarkSettings* const settings = &record;
-        KM_CHECK_CALL(pKDWatermark->PutSettings(settings));
-        return KM_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pWatermarkFlt, PINDIR_OUTPUT,
-                                                                            MEDIATYPE_NULL, ppOutputPin));
+        return Insert<IKDWatermark>(
+            WatermarkStage, pGraph, pPin, ppOutputPin, [&](IKDWatermark* pKDWatermark) -> HRESULT {
+                CComPtr<IStream> pFileStream;
+                LONG lPosX = 0, lPosY = 0, lWidth = 0, lHeight = 0;
+                KM_CHECK_CALL(pOptionWatermark->get_Bitmap(&pFileStream));
+                KM_CHECK_CALL(pOptionWatermark->get_Position(&lPosX, &lPosY, &lWidth, &lHeight));
+                constexpr ULONG fromStream = 2;
+                KDWatermarkSettings record{.size = sizeof(record),
+                                           .sourceKind = fromStream,
+                                           .stream = pFileStream,
+                                           .left = lPosX,
+                                           .top = lPosY,
+                                           .right = static_cast<LONG>(LONGLONG(lPosX) + lWidth),
+                                           .bottom = static_cast<LONG>(LONGLONG(lPosY) + lHeight),
+                                           .enabled = TRUE};
+                KDWatermarkSettings* const settings = &record;
+                return KM_CALL(pKDWatermark->PutSettings(settings));
+            });
     }
 
     static HRESULT InsertColorDMO(CProfileWrapper& profileWrapper, IGraphBuilder* pGraph, IPin* pPin,
@@ -369,13 +376,8 @@ private:
         KM_TRY(GetEnabledSubtitleOption(pOptions, &pOption));
         if (!pOption)
             return PassOn(pPin, ppOutputPin);
-        CComPtr<IBaseFilter> pSubtitleFlt;
-        KM_CHECK_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaSubtitleFilter, L"Subtitle", &pSubtitleFlt));
-        KM_CHECK_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorTypeDirect(pGraph, pPin, pSubtitleFlt,
-                                                                                         MEDIATYPE_NULL));
-        KM_TRY(ConfigureSubtitleFilter(pSubtitleFlt, pOption));
-        return KM_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pSubtitleFlt, PINDIR_OUTPUT, MEDIATYPE_NULL,
-                                                                            ppOutputPin));
+        return Insert<IBaseFilter>(SubtitleStage, pGraph, pPin, ppOutputPin,
+                                   [&](IBaseFilter* pFilter) { return ConfigureSubtitleFilter(pFilter, pOption); });
     }
 
     PictureShape GetSource() const

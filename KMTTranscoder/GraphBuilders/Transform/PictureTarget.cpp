@@ -2,6 +2,7 @@
 
 #include "KMTTranscoder/Helper/PixelAspect.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
+#include "KMTTranscoder/ProfileSchema/MpegFormats.h"
 #include "KMTTranscoder/ProfileSchema/ProfileValidation.h"
 #include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
@@ -45,20 +46,18 @@ Aspect GetCroppedAspect(const PictureShape& source, const CropMargins& margins)
 std::vector<Aspect> GetPossibleAspects(const CProfileWrapper& profileWrapper, const wchar_t* wszProfileType,
                                        const PictureShape& target)
 {
-    constexpr Aspect normal{4, 3}, wide{16, 9};
     const Aspect squarePixels{target.width, target.height};
     if (profileWrapper.GetTargetFormat().hasSquarePixels || profileWrapper.GetRealtimeFormat().hasSquarePixels)
         return {squarePixels};
-    if (!IsEqualString(wszProfileType, KMT_PROFILETYPE_VIDEO_MPEG))
+    if (!IsEqualString(wszProfileType, KMT_PROFILETYPE_VIDEO_MPEG) && !profileWrapper.GetRealtimeFormat().isMpegVideo)
         return {};
     const KDxStreamTypes kind = profileWrapper.GetKDxStreamType();
-    if (kind == KDX_TYPE_MPEG1 || kind == KDX_TYPE_MPEG2)
-        return {normal, wide, squarePixels};
-    if (kind == KDX_TYPE_VCD)
-        return {normal};
-    if (target.height > 576)
-        return {wide};
-    return {normal, wide};
+    std::vector<Aspect> possible;
+    for (const KDxAspectRatio ratio : GetMpegAspectRatios(kind, target.width))
+        possible.push_back(ratio == KDX_ASPECT_RATIO_4_3 ? Aspect{4, 3} : Aspect{16, 9});
+    if (CanMpegHaveSquarePixels(kind))
+        possible.push_back(squarePixels);
+    return possible;
 }
 
 Aspect FindNearest(const std::vector<Aspect>& possible, Aspect wanted)

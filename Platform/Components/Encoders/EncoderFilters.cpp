@@ -53,7 +53,7 @@ protected:
             const Media::PictureFormat source = Media::GetPictureFormat(input);
             const int step = Media::PictureEncoder::GetSizeStep(m_row.codec.codec);
             Media::PictureSteps steps;
-            steps.pixelFormat = Media::PictureEncoder::GetPixelFormat(m_row.codec.codec);
+            Media::PictureEncoder::SetNeeds(m_row.codec.codec, steps);
             if (source.width % step || source.height % step)
                 steps.crop = {0, 0, source.width - source.width % step, source.height - source.height % step};
             Media::PictureFormat result;

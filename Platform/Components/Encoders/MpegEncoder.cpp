@@ -62,7 +62,6 @@ void ChooseShape(const Params& params, const PictureFormat& source, PictureSteps
                                   : std::ranges::min({normal, wide, squarePixels}, {}, distance);
     steps.aspectX = aspect.num;
     steps.aspectY = aspect.den;
-    steps.placement = IsSameShape(source, aspect) ? KaPlacement_Stretch : KaPlacement_Letterbox;
 }
 
 // All that follows from a record and a source.
@@ -71,13 +70,11 @@ struct Plan
     Plan() = default;
     Plan(const Params& record, const PictureFormat& source) : params(record)
     {
-        const bool isMpeg1 = params.mpeg1 == 1;
+        const AVCodecID codec = params.mpeg1 == 1 ? AV_CODEC_ID_MPEG1VIDEO : AV_CODEC_ID_MPEG2VIDEO;
         ChooseShape(params, source, steps);
-        if (isMpeg1 && params.signal != Signal_Progressive) // it has no fields
-        {
-            steps.deinterlace = KaDeinterlace_InterpolateAdaptive;
+        PictureEncoder::SetNeeds(codec, steps);
+        if (steps.deinterlace != KaDeinterlace_Weave)
             params.signal = Signal_Progressive;
-        }
         if (params.signal == Signal_TopFirst || params.signal == Signal_BottomFirst)
             steps.fieldOrder = params.signal == Signal_TopFirst ? AV_FIELD_TT : AV_FIELD_BB;
         if (const HRESULT hr = PictureChain::GetResult(steps, source, &result); FAILED(hr))
@@ -86,12 +83,16 @@ struct Plan
         result.colors = GetColorsAtNewSize(source, result.width, result.height);
 
         // Even a still picture takes a few bits for each block of 16 x 16.
-        const auto least = static_cast<int64_t>(av_q2d(result.frameRate) * result.width * result.height / 64) + 10'000;
-        average = std::clamp(params.averageBitrate > 0 ? params.averageBitrate : UsualBitrate, least, MostBitrate);
+        const double rate = av_q2d(result.frameRate);
+        const auto least = static_cast<int64_t>(rate * result.width * result.height / 64) + 10'000;
+        // A constant rate is kept by stuffing, for which the library has so much room behind a picture.
+        const int blocks = (result.width + 15) / 16 * ((result.height + 15) / 16);
+        const int64_t most = std::min(MostBitrate, static_cast<int64_t>(rate * (blocks * 22'000.0 + 70'000)));
+        average = std::clamp(params.averageBitrate > 0 ? params.averageBitrate : UsualBitrate, least, most);
         const bool hasPeak = params.bitrateMode != Bitrate_Constant;
         stream->bit_rate = hasPeak ? std::clamp<int64_t>(params.peakBitrate, average, MostBitrate) : average;
         stream->codec_type = AVMEDIA_TYPE_VIDEO;
-        stream->codec_id = isMpeg1 ? AV_CODEC_ID_MPEG1VIDEO : AV_CODEC_ID_MPEG2VIDEO;
+        stream->codec_id = codec;
         stream->format = result.pixelFormat;
         stream->width = result.width;
         stream->height = result.height;

@@ -142,15 +142,11 @@ void RenderPlan::AddCrop(const Media::PictureFormat& source, PicturePlan& plan) 
     const SettingsGroup group = FindGroup("video.mediatype.name", GetCodec("video", 0));
     if (!group.Has("video.crop.rect.right"))
         return;
-    const RECT all{0, 0, source.width, source.height};
-    const RECT wanted{group.Number("video.crop.rect.left"), group.Number("video.crop.rect.top"),
-                      group.Number("video.crop.rect.right"), group.Number("video.crop.rect.bottom")};
-    if (wanted.left >= wanted.right || wanted.top >= wanted.bottom || !IntersectRect(&plan.steps.crop, &wanted, &all))
+    plan.steps.crop = {group.Number("video.crop.rect.left"), group.Number("video.crop.rect.top"),
+                       group.Number("video.crop.rect.right"), group.Number("video.crop.rect.bottom")};
+    if (IsRectEmpty(&plan.steps.crop))
         AtlThrow(E_INVALIDARG);
-    // Fields keep their lines, and every second line of each its colours.
-    RECT& crop = plan.steps.crop;
-    if (const LONG top = (crop.top + 3) / 4 * 4; plan.encoder.codesFields && top < crop.bottom)
-        crop.top = top;
+    plan.steps.crop = plan.steps.GetPart(source);
 }
 
 void RenderPlan::AddSize(const Media::PictureFormat& source, const char* container, PicturePlan& plan) const
@@ -184,7 +180,7 @@ void RenderPlan::AddSize(const Media::PictureFormat& source, const char* contain
     height /= excess;
 
     const int widthStep = Media::PictureEncoder::GetSizeStep(plan.encoder.codec);
-    const int heightStep = plan.encoder.codesFields ? std::max(4, widthStep) : widthStep;
+    const int heightStep = plan.encoder.codesFields ? std::max(source.GetLineStep(), widthStep) : widthStep;
     const bool isOwnSize =
         width == ownWidth && height == ownHeight && ownWidth >= SmallestSide && ownHeight >= SmallestSide;
     if (isOwnSize)
@@ -264,17 +260,15 @@ PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const ch
     const std::string codec = GetCodec("video", 0);
     const PictureCodec& row = FindPictureCodec(FirstIfEmpty(codec, m_set, "video"));
     plan.encoder.codec = row.codec;
-    plan.steps.pixelFormat = Media::PictureEncoder::GetPixelFormat(row.codec);
 
     const SettingsGroup deinterlacer = FindGroup("video.deinterlace.name", codec);
     if (deinterlacer.Number("video.deinterlace"))
         plan.steps.deinterlace = static_cast<KaDeinterlaceMethod>(
             deinterlacer.Number("video.deinterlacer.method", KaDeinterlace_InterpolateAdaptive));
+    Media::PictureEncoder::SetNeeds(row.codec, plan.steps);
     const SettingsGroup encoder = FindGroup("video.encoder.name", codec);
     const bool mayCodeFields = encoder.Number("avc.features.mbaff") || encoder.Number("mpeg4.features.DctAff");
-    plan.encoder.codesFields = mayCodeFields && source.fieldOrder != AV_FIELD_PROGRESSIVE &&
-                               plan.steps.deinterlace == KaDeinterlace_Weave &&
-                               (row.codec == AV_CODEC_ID_H264 || row.codec == AV_CODEC_ID_MPEG4);
+    plan.encoder.codesFields = mayCodeFields && source.HasFields() && plan.steps.deinterlace == KaDeinterlace_Weave;
     const LONG firstField = deinterlacer.Number("video.interlace.first_field"); // 1 top, 2 bottom, 0 as the source
     if (plan.encoder.codesFields && firstField)
         plan.steps.fieldOrder = firstField == 2 ? AV_FIELD_BB : AV_FIELD_TT;

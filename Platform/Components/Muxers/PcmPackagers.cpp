@@ -80,8 +80,8 @@ std::vector<BYTE> MakeWaveHeader(const SoundFacts& sound, uint64_t size, bool is
 
 std::vector<BYTE> MakeAiffHeader(const SoundFacts& sound, uint64_t size, bool)
 {
-    // Lengths are signed for some readers.
-    size = std::min<uint64_t>(size, INT32_MAX - 64);
+    if (size >= UINT32_MAX) // without end; lengths are signed for some readers
+        size = INT32_MAX - 64;
     size -= size % sound.BlockSize();
     HeaderWriter header(true);
     header.Tag("FORM").Number<uint32_t>(4 + 26 + 16 + size + (size & 1)).Tag("AIFF");
@@ -101,9 +101,11 @@ struct PackagerRow
     const wchar_t* name;
     bool isBigEndian;
     std::vector<BYTE> (*makeHeader)(const SoundFacts& sound, uint64_t size, bool isLarge);
+    uint64_t mostBytes = UINT64_MAX; // of sound
 };
 constexpr PackagerRow Wave{"{0B6F0A52-5E8C-4D8B-9C0A-7D35C3B1E701}"_guid, L"Kavo Wave Packager", false, MakeWaveHeader};
-constexpr PackagerRow Aiff{"{0B6F0A52-5E8C-4D8B-9C0A-7D35C3B1E702}"_guid, L"Kavo AIFF Packager", true, MakeAiffHeader};
+constexpr PackagerRow Aiff{"{0B6F0A52-5E8C-4D8B-9C0A-7D35C3B1E702}"_guid, L"Kavo AIFF Packager", true, MakeAiffHeader,
+                           UINT32_MAX - 64};
 
 bool IsBigEndianPcm(AVCodecID codec)
 {
@@ -200,10 +202,14 @@ private:
     }
     HRESULT Write(const void* data, size_t size)
     {
+        // What doesn't fit is told before hours of it are written.
+        const uint64_t expected = m_hasHeader ? 0 : GetExpectedSize();
+        if ((expected != Endless && expected > m_row.mostBytes) || m_size + size > m_row.mostBytes)
+            return HRESULT_FROM_WIN32(ERROR_FILE_TOO_LARGE);
         if (!m_hasHeader)
         {
             m_hasHeader = true;
-            const std::vector<BYTE> header = m_row.makeHeader(m_sound, GetExpectedSize(), m_isLarge);
+            const std::vector<BYTE> header = m_row.makeHeader(m_sound, expected, m_isLarge);
             const HRESULT hr = WriteBytes(header.data(), header.size());
             if (hr != S_OK)
                 return hr;
@@ -227,11 +233,12 @@ private:
         }
         const REFERENCE_TIME duration = end - SegmentStart();
         if (duration <= 0)
-            return UINT32_MAX;
+            return Endless;
         const auto frames = static_cast<uint64_t>(av_rescale(duration, m_sound.sampleRate, 10000000));
         return frames * static_cast<uint64_t>(m_sound.BlockSize());
     }
 
+    static constexpr uint64_t Endless = UINT32_MAX;
     const PackagerRow& m_row;
     std::atomic<LONGLONG> m_duration{0};
     CMediaType m_type;

@@ -47,12 +47,11 @@ protected:
         steps.crop = m_crop;
         if (m_aspectX <= 0 || m_aspectY <= 0)
             return;
-        const RECT all{0, 0, source.width, source.height};
-        RECT part = all;
-        if (!IsRectEmpty(&m_crop) && !IntersectRect(&part, &m_crop, &all))
-            AtlThrow(E_INVALIDARG);
-        SetAspect(steps, int64_t(m_aspectX) * (part.right - part.left) * source.height,
-                  int64_t(m_aspectY) * (part.bottom - part.top) * source.width);
+        const RECT part = steps.GetPart(source);
+        steps.width = part.right - part.left; // also when it turns out late that the pictures have fields
+        steps.height = part.bottom - part.top;
+        SetAspect(steps, int64_t(m_aspectX) * steps.width * source.height,
+                  int64_t(m_aspectY) * steps.height * source.width);
     }
 
 private:
@@ -220,8 +219,6 @@ protected:
                       int64_t(m_config.pixelAspectY) * (m_config.height ? m_config.height : source.height), INT_MAX);
             steps.aspectX = x;
             steps.aspectY = y;
-            if (IsSameShape(source, {x, y}))
-                steps.placement = KaPlacement_Stretch;
         }
         SetRate(steps, m_config.frameRateMethod, m_config.timeBase, m_config.frameDuration);
         steps.deinterlace = m_config.deinterlace == 2   ? KaDeinterlace_Blend

@@ -2,7 +2,9 @@
 #include "FilmGraph.h"
 #include "KMTTranscoder/GraphBuilders/Transform/PictureTarget.h"
 #include "KMTTranscoder/Options/ListOptions.h"
+#include "KMTTranscoder/Options/ValueOptions.h"
 #include "Support/EncoderJob.h"
+#include "Support/RecordingLogger.h"
 #include "Support/TypedProfiles.h"
 
 #include <ClassTable.h>
@@ -55,6 +57,38 @@ TEST_F(VideoFactories, InsertTheStagesThatAreAskedForAndSubtitlesOnce)
 
     const ClassRemoval missing(KavoDigital::CLSID_KavoDigital_DMOWrapper);
     EXPECT_EQ(Build(Mpeg(all)), REGDB_E_CLASSNOTREG);
+}
+
+TEST_F(VideoFactories, NameTheStageThatFails)
+{
+    const RecordingLogger logger;
+    RecordingLogger::OnNewThread([&] {
+        const ClassRemoval missing(CLSID_KaResize);
+        EXPECT_EQ(Build(Mpeg()), REGDB_E_CLASSNOTREG);
+    });
+    // An enabled watermark without a picture.
+    item->AddOption<COptionWatermark>(KMT_OPTION_WATERMARK)->put_Enabled(VARIANT_TRUE);
+    RecordingLogger::OnNewThread([&] { EXPECT_EQ(Build(Mpeg()), E_POINTER); });
+    std::vector<std::wstring> calls;
+    for (const LogLine& line : logger.service->lines)
+    {
+        const std::wstring_view owner = L"CKMTTransformGraphFactoryVideo::";
+        const size_t call = line.message.find(L", from call ");
+        if (line.function.starts_with(owner) && call != line.message.npos)
+            calls.push_back(line.function.substr(owner.size()) + L": " + line.message.substr(call + 12));
+    }
+    const std::wstring oldApproach =
+        L"CreateVideoFilterChain: CreateVideoFilterChainOldApproach(pOptions, profileWrapper, pGraph, pVideoPin, "
+        L"ppOutputPin)";
+    EXPECT_EQ(calls, (std::vector<std::wstring>{
+                         L"InsertResizer: DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KaResize, L\"Kavo Resize\", "
+                         L"&pResizerFlt)",
+                         L"CreateVideoFilterChainOldApproach: InsertResizer(profileWrapper, pOptions, pGraph, "
+                         L"pVideoOutputPin, &pOutPin)",
+                         oldApproach, L"InsertWatermark: pOptionWatermark->get_Bitmap(&pFileStream)",
+                         L"CreateVideoFilterChainOldApproach: InsertWatermark(profileWrapper, pOptions, pGraph, "
+                         L"pVideoOutputPin, &pOutPin)",
+                         oldApproach}));
 }
 
 TEST_F(VideoFactories, FitPicturesThatPassedNoStages)

@@ -4,6 +4,7 @@
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "KMTTranscoder/ProfileSchema/BitrateEstimates.h"
 #include "Support/FakeItems.h"
+#include "Support/GenericProfiles.h"
 
 // These take the place of the engine's, so that the sizes are easy to follow.
 void EstimateVideoBitrate(const CProfileWrapper&, ULONG* pMinimum, ULONG* pMaximum, ULONG* pExpected)
@@ -41,7 +42,10 @@ class EstimatedItem
 public:
     explicit EstimatedItem(CComPtr<CComObject<FakeItem>> fake = Make<FakeItem>()) : item(fake)
     {
-        size->InitializeForListItem(item, 60'000, 1, 1, [](CProfileWrapper*) { return S_OK; });
+        size->InitializeForListItem(item, 60'000, 1, 1, [this](CProfileWrapper* pProfile) {
+            *pProfile = CProfileWrapper(nullptr, profile);
+            return S_OK;
+        });
     }
     void AddStream(const wchar_t* type, LONG use = 1)
     {
@@ -50,6 +54,7 @@ public:
         stream->AddOption<COptionUseItem>(KMT_OPTION_USEITEM)->SetUseItem(use);
     }
 
+    CComPtr<IKMTranscoderProfileGeneric> profile = MakeGenericProfile(KMT_PROFILETYPE_KAVODIGITAL_GENERIC);
     CComPtr<CComObject<FakeItem>> item;
     CComPtr<CComObject<COptionUseItem>> use = item->AddOption<COptionUseItem>(KMT_OPTION_USEITEM);
     CComPtr<CComObject<COptionAudioOnly>> audioOnly = item->AddOption<COptionAudioOnly>(KMT_OPTION_AUDIO_ONLY);
@@ -83,6 +88,8 @@ TEST(EstimatedSize, CountsUsedStreams)
     item.AddStream(KMT_ITEM_TYPE_STREAMAUDIO);
     item.AddStream(KMT_ITEM_TYPE_STREAMAUDIO, 0);
     EXPECT_EQ(SizeOf(item.size), (Size{1080, 1200, 1320}));
+    item.profile = MakeGenericProfile(KMT_PROFILETYPE_AUDIO_MP3);
+    EXPECT_EQ(SizeOf(item.size), (Size{540, 600, 660})) << "it holds one sound";
     item.use->SetUseItem(0);
     EXPECT_EQ(SizeOf(item.size), (Size{0, 0, 0}));
 }

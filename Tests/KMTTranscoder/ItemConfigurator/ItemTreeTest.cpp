@@ -1,4 +1,5 @@
 // The tree that a client sees: items, their streams, options and metadata.
+#include "KMTTranscoder/ItemConfigurator/KeptStreams.h"
 #include "Support/ItemFixture.h"
 
 namespace
@@ -81,7 +82,8 @@ TEST_F(ItemTest, ShowsTheStreamsAndOptionsOfAFile)
     LONG video = 0, audio = 0;
     GetOption<IKMTranscoderOptionUseItem>(film->GetChildAs<CKMItemConfiguratorBase>(2), KMT_OPTION_USEITEM)
         ->SetUseItem(0);
-    CountUsedStreams(film, &video, &audio);
+    const CProfileWrapper profile(nullptr, SetProfile(film, KMT_PROFILETYPE_KAVODIGITAL_GENERIC));
+    EXPECT_EQ(CountUsedStreams(film, profile, &video, &audio), S_OK);
     EXPECT_EQ(video, 1);
     EXPECT_EQ(audio, 1);
 

@@ -4,6 +4,7 @@
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "Support/FakeItems.h"
+#include "Support/Film.h"
 #include "Support/MediaGraph.h"
 
 using namespace TypedProfiles;
@@ -115,6 +116,54 @@ TEST_F(TypedEncoding, KeepsEveryPictureWithoutAFrameRate)
                            "stream=codec_name,width,height,nb_read_frames -count_frames -select_streams v"),
                   std::string("h264,96,64,") + pictures);
         EXPECT_NEAR(SecondsOfSound(folder.Path("film.mp4")), 2, 0.06);
+    }
+}
+
+// No player can remove the combs of codecs without fields.
+TEST_F(TypedEncoding, LeavesNoCombsWhereTheCodecHasNoFields)
+{
+    const std::string lines = "-f lavfi -i \"color=white:s=352x288:r=50:d=0.4,format=gray,geq=255*mod(";
+    folder.Make("fields.mkv", lines + "N\\,2),interlace=lowpass=0\" -vf setfield=tff -c:v ffv1");
+    folder.Make("whole.mkv", lines + "Y\\,2)\" -r 25 -c:v ffv1");
+    const struct
+    {
+        const wchar_t* type;
+        const char *elements, *target;
+    } cases[] = {{KMT_PROFILETYPE_VIDEO_FLV, "", "a.flv"},
+                 {KMT_PROFILETYPE_VIDEO_MPEG, "", "mpeg1.mpg"},
+                 {KMT_PROFILETYPE_VIDEO_MPEG, "type=KDX_TYPE_VCD", "vcd.mpg"}};
+    for (const auto& [type, elements, target] : cases)
+    {
+        for (const std::string source : {"fields", "whole"})
+        {
+            SCOPED_TRACE(source + target);
+            Encode(source + ".mkv", ProfileWith(type, elements), source + target);
+            const Film film(folder.Path(source + target));
+            ASSERT_GT(film.pictures.size(), 5u);
+            const Picture& picture = film.pictures[4];
+            const auto luma = [&](int line) {
+                return picture.rgb[static_cast<size_t>(line * picture.width * 3 + 300)];
+            };
+            const int difference = std::abs(luma(144) - luma(145));
+            EXPECT_TRUE(source == "fields" ? difference < 30 : difference > 100) << difference;
+        }
+    }
+}
+
+TEST_F(TypedEncoding, TakesTheReferenceFramesOfItsCodec)
+{
+    folder.Make("film.mkv", "-f lavfi -i testsrc2=s=96x64:r=25:d=0.2 -c:v ffv1");
+    for (const std::string codec : {"avc", "hevc"})
+    {
+        const CComPtr<IKMTranscoderProfile> profile = ProfileWith(Kavo, "video_encoding_type=" + codec);
+        Extension<IKMTranscoderProfileExtensionKavoDigitalAVC>(profile, KMT_PROFILEEXTENSION_KAVODIGITAL_AVC)
+            ->SetMaxReferenceFrames(2);
+        Extension<IKMTranscoderProfileExtensionKavoDigitalHEVC>(profile, KMT_PROFILEEXTENSION_KAVODIGITAL_HEVC)
+            ->SetMaxReferenceFrames(1);
+        Encode("film.mkv", profile, codec + ".mp4");
+        // The encoders note their settings in the stream.
+        EXPECT_NE(ReadBytes(folder.Path(codec + ".mp4")).find(codec == "avc" ? " ref=2 " : " ref=1 "),
+                  std::string::npos);
     }
 }
 

@@ -96,6 +96,20 @@ protected:
     MediaFolder folder;
 };
 
+// What is left of the stream before is none of the new target's business.
+TEST_F(Converter, EndsForAPlainTargetAfterATimedOne)
+{
+    Begin(Plain, Timed);
+    EXPECT_EQ(Put(Pcr(0) + Packets(3)), S_OK);
+    EXPECT_EQ(converter->SetTargetType(Plain), S_OK);
+    const std::string packets = Packets(5);
+    std::string output;
+    EXPECT_EQ(Put(packets), S_OK);
+    EXPECT_EQ(converter->PutEndOfStream(), S_OK);
+    Take(output);
+    EXPECT_EQ(output, packets);
+}
+
 TEST_F(Converter, RealStreamsGetTheTimesOfTheirClockAndComeBackUnchanged)
 {
     for (const std::string arguments : {"-c:v mpeg2video", "-c:v mpeg2video -muxrate 7000000", "-c:v libx264",

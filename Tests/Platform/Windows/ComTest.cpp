@@ -401,12 +401,12 @@ TEST(ModuleObject, MakesClassObjectsOnce)
         EXPECT_EQ(out, nullptr);
         EXPECT_EQ(module.DllGetClassObject(testClass, IUnknown::iid, nullptr), E_POINTER);
 
-        EXPECT_EQ(module.DllCanUnloadNow(), S_OK);
-        {
-            CComPtr<INumber> number;
-            EXPECT_EQ(classObjects[0]->CreateInstance(nullptr, INumber::iid, reinterpret_cast<void**>(&number)), S_OK);
-            EXPECT_EQ(module.DllCanUnloadNow(), S_FALSE);
-        }
+        EXPECT_EQ(module.DllCanUnloadNow(), S_FALSE);
+        CComPtr<INumber> number;
+        EXPECT_EQ(classObjects[0]->CreateInstance(nullptr, INumber::iid, reinterpret_cast<void**>(&number)), S_OK);
+        std::ranges::fill(classObjects, nullptr);
+        EXPECT_EQ(module.DllCanUnloadNow(), S_FALSE);
+        number = nullptr;
         EXPECT_EQ(module.DllCanUnloadNow(), S_OK);
         EXPECT_EQ(module.RegisterServer(), E_ACCESSDENIED);
         EXPECT_EQ(module.UnregisterServer(), S_OK);

@@ -59,9 +59,42 @@ TEST_F(CommandLine, SetsTheEffortOfTheMp3Encoder)
     EXPECT_FALSE(encode("0.05") == usual);
 }
 
+TEST_F(CommandLine, KeepsWhatAFilmHasUnlessItIsSet)
+{
+    folder.Make("film.mkv", "-f lavfi -i testsrc2=s=320x180:d=0.5 -f lavfi -i sine=d=0.5:r=48000 -ac 6 -c:a ac3");
+    folder.Make("mono.mkv", "-f lavfi -i testsrc2=s=320x180:d=0.5 -f lavfi -i sine=d=0.5");
+    const struct
+    {
+        const char *arguments, *target, *picture, *channels;
+    } cases[] = {
+        {"film.mkv", "a.mp4", "320\n180", "6"},
+        {"mono.mkv", "b.mkv", "320\n180", "1"},
+        {"film.mkv", "a.avi", "320\n180", "2"}, // its MP3 has no more
+        {"--set KMT.VideoProperty.Width=160 film.mkv", "c.mp4", "160\n90", "6"},
+        {"--set KMT.VideoProperty.Width=160 film.mkv", "c.wmv", "160\n90", "2"},
+        {"--set KMT.VideoProperty.Height=96 film.mkv", "c.mpg", "176\n96", "2"}, // whole blocks
+        {"film.mkv", "a.m2ts", "720\n576", "2"},
+    };
+    for (const auto& row : cases)
+    {
+        const std::string target = row.target;
+        EXPECT_EQ(Run(row.arguments + (" " + target)), Success);
+        const auto ask = [&](const std::string& what) {
+            return AskAbout(folder.Path(target), what + " -of default=nw=1:nk=1");
+        };
+        const std::string size = ask("stream=width,height -select_streams v:0");
+        EXPECT_TRUE(size.starts_with(row.picture)) << target << size;
+        EXPECT_TRUE(ask("stream=channels -select_streams a:0").starts_with(row.channels)) << target;
+    }
+}
+
 TEST_F(CommandLine, SaysWhatIsWrong)
 {
     folder.Make("a.mp4", "-f lavfi -i testsrc2=s=64x48:d=1 -f lavfi -i sine=d=1");
+    folder.Make("half.flac", "-f lavfi -i anoisesrc=d=4");
+    folder.Make("disc.wav", "-f lavfi -i sine=d=1");
+    std::filesystem::resize_file(folder.Path("half.flac"), std::filesystem::file_size(folder.Path("half.flac")) / 2);
+    std::fstream(folder.Path("disc.wav"), std::ios::in | std::ios::out | std::ios::binary).seekp(32769) << "CD001";
     ASSERT_EQ(mkfifo(folder.Path("pipe.mp4").c_str(), 0600), 0);
     const struct
     {
@@ -75,6 +108,17 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"--range 5- a.mp4 b.wav", "a.mp4: the range begins at 5 s, but the source ends at 1"},
         {"--range 5-6 a.mp4 b.mp4", "a.mp4: the range begins at 5 s, but the source ends at 1"},
         {"a.mp4 pipe.mp4", "pipe.mp4: the target can't be written"},
+        {"a.mp4 missing/b.mp4", "missing/b.mp4: there is no folder /"},
+        {"a.mp4 .", ".: this is a folder"},
+        {"a.mp4 ''", "the name of OUTPUT is empty"},
+        {"--rnage 2-5 a.mp4 b.mp4", "--rnage: no such option"},
+        {"--range=2-5 a.mp4 b.mp4", "--range=2-5: no such option"},
+        {". b.mp4", "Client/Examples/Disc.cpp reads discs"},
+        {"disc.wav b.mp4", "Client/Examples/Disc.cpp reads discs"},
+        {"half.flac b.wav", "half.flac: ends at 1.", 0},
+        {"--set KMT.AudioProperty.Bitrate=192000 a.mp4 b.m2ts", "Bitrate=192000: not possible in b.m2ts"},
+        {"--set KMT.VideoProperty.Encoding=Encoding.Video.Vcd --set KMT.VideoProperty.Width=640 a.mp4 b.mpg",
+         "Encoding.Video.Vcd doesn't go with KMT.VideoProperty.Width=640"},
         {"--set KMT.VideoProperty.BitrateMode=BitrateMode.Average --set KMT.GeneralProperty.EncodingPass=2 a.mp4 b.mp4",
          "(TMPDIR)", 1, "TMPDIR=missing"},
     };

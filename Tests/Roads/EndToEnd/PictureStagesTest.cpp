@@ -64,6 +64,12 @@ TEST(PictureStages, AreFoundInThePictures)
         {"grain.mkv", "denoised", {{Video::DenoiseStrength, 100}}, Shown([&](const Film& film) {
              EXPECT_LT(grain(film), fullGrain * 0.7);
          })},
+        {"grain.mkv", "hardly denoised", {{Video::DenoiseStrength, 51}}, Shown([&](const Film& film) {
+             EXPECT_NEAR(grain(film), fullGrain, fullGrain * 0.05);
+         })},
+        {"grain.mkv", "not denoised", {{Video::DenoiseStrength, 0}}, Shown([&](const Film& film) {
+             EXPECT_NEAR(grain(film), fullGrain, fullGrain * 0.01);
+         })},
         {"film.mkv",
          "watermark",
          {},
@@ -124,12 +130,18 @@ TEST(PictureStages, AreFoundInThePictures)
                     Shown([&](const Film& film) { EXPECT_GT(grain(film), softGrain * 1.2); })});
     // 4:3 fills a television picture, though that is 2 % wider by its pixels.
     folder.Make("pal.mkv", "-f lavfi -i color=white:s=720x576:d=0.08,setsar=16/15 -c:v ffv1");
-    jobs.push_back({"pal.mkv", "no bars.mpg",
-                    MpegKind("Dvd") + SuperResolution + Settings{{Video::FramePlacement, L"FramePlacement.Letterbox"}},
-                    Shown([](const Film& film) {
-                        const RECT box = FindBright(film.pictures[0]);
-                        EXPECT_NEAR(box.right - box.left, 720, 1);
-                    })});
+    folder.Make("pal by its pixels.mkv", "-f lavfi -i color=white:s=720x576:d=0.08,setsar=12/11 -c:v ffv1");
+    for (const std::string source : {"pal", "pal by its pixels"})
+    {
+        for (const Settings& chain : {Settings{}, SuperResolution})
+            jobs.push_back({source + ".mkv", source + std::to_string(chain.size()) + " without bars.mpg",
+                            MpegKind("Dvd") + chain + Settings{{Video::FramePlacement, L"FramePlacement.Letterbox"}},
+                            Shown([](const Film& film) {
+                                const RECT box = FindBright(film.pictures[0]);
+                                EXPECT_NEAR(box.right - box.left, 720, 1);
+                                EXPECT_NEAR(box.bottom - box.top, 576, 1);
+                            })});
+    }
     RunMpegJobs(folder, jobs);
 }
 
@@ -212,6 +224,100 @@ TEST(PictureStages, KeepLengthAndStepAtAnyRate)
                         7,
                         12});
     RunMpegJobs(folder, jobs);
+}
+
+// Times of 100 ns can't hold the length of a picture at most rates.
+TEST(PictureStages, InterpolateToAnyRate)
+{
+    const MediaFolder folder;
+    folder.Make("film.mkv", "-f lavfi -i testsrc2=s=96x80:r=25:d=2 -c:v libx264");
+    folder.Make("fine times.mp4", "-i '" + folder.Path("film.mkv") + "' -c copy -video_track_timescale 10000000");
+    const auto makeJobs = [&](const char* extension, const Settings& settings, std::initializer_list<double> rates) {
+        std::vector<Job> jobs;
+        for (const char* source : {"film.mkv", "fine times.mp4"})
+        {
+            for (const double rate : rates)
+                jobs.push_back({source, source + std::to_string(rate) + extension,
+                                settings + Settings{{Video::FramerateConversion, L"FramerateConversion.Interpolate"},
+                                                    {Video::FrameRate, rate}},
+                                Shown([=](const Film& film) {
+                                    EXPECT_NEAR(static_cast<double>(film.pictures.size()), 2 * rate, 1);
+                                    const auto second = static_cast<size_t>(rate);
+                                    ASSERT_GT(film.pictures.size(), second);
+                                    EXPECT_NEAR(film.pictures[second].time - film.pictures[0].time, second / rate,
+                                                0.002);
+                                    EXPECT_NE(film.pictures[3].rgb, film.pictures[5].rgb);
+                                })});
+        }
+        return jobs;
+    };
+    RunMpegJobs(folder, makeJobs(".mpg", Fine, {24, 25, 30, 60}));
+    RunMpegJobs(folder, makeJobs(" by a model.mpg", Fine + SuperResolution, {24, 30}));
+    RunJobs(folder, KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, makeJobs(".wmv", {}, {15, 27.31, 29.97, 45}));
+}
+
+// A film with red top and blue bottom fields.
+std::string RedAndBlueFields(const std::string& size, const std::string& pixelAspect, const std::string& format)
+{
+    return "-f lavfi -i \"color=red:s=" + size +
+           ":r=50:d=0.12,format=yuv444p,drawbox=c=blue:t=fill:enable='mod(n,2)'," + "format=" + format +
+           ",tinterlace=interleave_top\" -vf setfield=tff,setsar=" + pixelAspect + " -c:v ffv1";
+}
+// From lines that show their own colours also to those who don't know about fields.
+std::array<int, 3> GetFieldColor(const Picture& picture, int field)
+{
+    const int line = picture.height / 8 * 4 + (field ? 3 : 0);
+    const size_t middle = static_cast<size_t>((line * picture.width + picture.width / 2) * 3);
+    return {picture.rgb[middle], picture.rgb[middle + 1], picture.rgb[middle + 2]};
+}
+
+TEST(PictureStages, LeaveEachFieldItsColours)
+{
+    const MediaFolder folder;
+    folder.Make("pal.mkv", RedAndBlueFields("720x576", "12/11", "yuv420p"));
+    folder.Make("normal.mkv", RedAndBlueFields("160x120", "1", "yuv420p"));
+    folder.Make("wide.mkv", RedAndBlueFields("160x120", "4/3", "yuv420p"));
+    folder.Make("411.mkv", RedAndBlueFields("160x120", "1", "yuv411p"));
+    folder.Make("422.mkv", RedAndBlueFields("160x120", "1", "yuv422p"));
+    const auto check = Shown([](const Film& film) {
+        const Picture& picture = film.pictures.back();
+        EXPECT_TRUE(picture.isInterlaced);
+        const auto top = GetFieldColor(picture, 0), bottom = GetFieldColor(picture, 1);
+        EXPECT_GT(top[0], 200);
+        EXPECT_LT(top[2], 60);
+        EXPECT_LT(bottom[0], 60);
+        EXPECT_GT(bottom[2], 200);
+    });
+    const auto crop = [](LONG lines) {
+        return [=](Conversions& conversions, LONG file) {
+            const auto option = conversions.Option<IKMTranscoderOptionCrop>(KMT_OPTION_CROP, {file});
+            EXPECT_EQ(option->SetCropRect(lines, 0, lines, 0), S_OK);
+        };
+    };
+    const auto shape = [](LONG x, LONG y, const wchar_t* placement) {
+        return Settings{{Video::AspectRatioX, x}, {Video::AspectRatioY, y}, {Video::FramePlacement, placement}};
+    };
+    const Settings bars = shape(4, 3, L"FramePlacement.Letterbox"), cut = shape(16, 9, L"FramePlacement.PanAndScan");
+    const std::vector<Job> rows{{"normal.mkv", "as it is", {}, check},
+                                {"pal.mkv", "of television", {}, check},
+                                {"normal.mkv", "2 lines less", {}, check, crop(2)},
+                                {"normal.mkv", "6 lines less", {}, check, crop(6)},
+                                {"wide.mkv", "with bars", bars, check},
+                                {"normal.mkv", "cut to shape", cut, check},
+                                {"411.mkv", "from 4 to 1 to 1", {}, check},
+                                {"422.mkv", "from 4 to 2 to 2", {}, check}};
+    const auto makeJobs = [&](const std::string& extension, const Settings& settings) {
+        std::vector<Job> jobs = rows;
+        for (Job& job : jobs)
+        {
+            job.target += extension;
+            job.settings = settings + Settings{{Video::SignalType, L"SignalType.PassThrough"}} + job.settings;
+        }
+        return jobs;
+    };
+    RunMpegJobs(folder, makeJobs(".mpg", Fine));
+    RunMpegJobs(folder, makeJobs(" by a model.mpg", Fine + SuperResolution));
+    RunJobs(folder, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, makeJobs(".mp4", FilmAsSource(KMTContainer::Mp4)));
 }
 
 TEST(PictureStages, KeepFieldsMovingForwards)

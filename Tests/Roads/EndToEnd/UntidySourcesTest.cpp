@@ -5,6 +5,7 @@
 #include "Interfaces/KMTProfileProperties.h"
 #include "Support/DisplayMatrix.h"
 #include "Support/MediaGraph.h"
+#include "Support/WmaPackets.h"
 
 namespace
 {
@@ -79,9 +80,14 @@ TEST_F(UntidySources, GiveTheSameSoundInARangeAsInTheWhole)
     }
     memcpy(&opus[22], &sum, 4);
 
-    for (const std::string& source : {folder.Write("long_skip.opus", opus), folder.Make("a.wma", Beep),
-                                      folder.Make("v1.wma", std::string(Beep) + "-c:a wmav1 -ar 32000"),
-                                      folder.Make("low.wma", std::string(Beep) + "-ar 8000 -b:a 24k")})
+    folder.Make("tool.wma", "-f lavfi -i \"aevalsrc='0.7*sin(6000*t)*between(t,1.6,1.7)+0.02*random(0)':s=44100:d=3\" "
+                            "-b:a 64k");
+    WmaPackets::Repack(folder.Path("tool.wma"), folder.Path("packed.wma"), 2973);
+
+    for (const std::string& source :
+         {folder.Write("long_skip.opus", opus), folder.Path("packed.wma"), folder.Make("a.wma", Beep),
+          folder.Make("v1.wma", std::string(Beep) + "-c:a wmav1 -ar 32000"),
+          folder.Make("low.wma", std::string(Beep) + "-ar 8000 -b:a 24k")})
     {
         SCOPED_TRACE(source);
         const std::string whole = ToWave(source);
@@ -196,6 +202,8 @@ TEST_F(UntidySources, AreResampledHoweverShort)
     const std::string source = folder.Make("tiny.wav", "-f lavfi -i aevalsrc=0.5:s=44100 -af atrim=end_sample=16");
     EXPECT_EQ(DecodeSound(Convert(source, KMT_PROFILETYPE_AUDIO_AIFF, {{KMTAudioProperty::SampleRate, 48000}})).size(),
               18u * 4);
-    EXPECT_EQ(AskAbout(Convert(source, KMT_PROFILETYPE_AUDIO_MP3), "stream=sample_rate"), "48000");
+    const std::string mp3 = Convert(source, KMT_PROFILETYPE_AUDIO_MP3);
+    EXPECT_EQ(AskAbout(mp3, "stream=sample_rate"), "48000");
+    EXPECT_NEAR(SecondsOfSound(ToWave(mp3)), 18 / 48000., 0.001) << "three frames behind a header";
 }
 } // namespace

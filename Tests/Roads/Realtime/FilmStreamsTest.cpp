@@ -162,6 +162,7 @@ TEST_F(FilmStreams, EveryNamePlaysInStepAsItsProfileSays)
         {Mpeg2, L"", {}, "mpeg2video mp2", 96, 80, 25, 48000},
         {Mpeg2, L"NTSC_I", {}, "mpeg2video mp2", 720, 480, 29.97, 48000, true},
         {Mpeg2Ts, L"", {}, "mpeg2video mp2", 96, 80, 25, 48000},
+        {Mpeg2Ts, L"", {48, 32}, "mpeg2video mp2", 48, 32, 25, 48000},
         {Mpeg2Ts, L"", {161, 121, 500000, 640000, 50}, "mpeg2video mp2", 160, 120, 50, 48000, true},
         {AvcTs, L"", {}, "h264 aac", 96, 80, 25, 48000},
         {AvcTs, L"NTSC", {160, 120, 300000}, "h264 aac", 160, 120, 29.97, 48000, true},
@@ -194,6 +195,30 @@ TEST_F(FilmStreams, EveryNamePlaysInStepAsItsProfileSays)
     }
 }
 
+TEST_F(FilmStreams, DiscsTellOnlyTheShapesThatTheyHave)
+{
+    const struct
+    {
+        const wchar_t* name;
+        double given, told;
+    } cases[] = {{Vcd, 16.0 / 9, 4.0 / 3},
+                 {Svcd, 2.35, 16.0 / 9},
+                 {Dvd, 1.25, 4.0 / 3}, // square pixels in its size
+                 {Dvd, 1.85, 16.0 / 9}};
+    for (const auto& test : cases)
+    {
+        SCOPED_TRACE(&test - cases);
+        const Film film(Stream(MakeFilm(FormatNarrow("-aspect %g", test.given)), NewRealtimeProfile(test.name)));
+        ASSERT_EQ(film.pictures.size(), 40u);
+        EXPECT_NEAR(film.aspect, test.told, 0.02);
+        const Picture& picture = film.pictures[11];
+        const RECT shown = FindBright(picture);
+        EXPECT_NEAR(film.aspect * (shown.right - shown.left) / picture.width * picture.height /
+                        (shown.bottom - shown.top),
+                    test.given, 0.08);
+    }
+}
+
 TEST_F(FilmStreams, SourcesOfOtherShapes)
 {
     std::ofstream(folder.Path("text.srt")) << "1\n00:00:00,600 --> 00:00:01,000\nA word\n";
@@ -208,6 +233,7 @@ TEST_F(FilmStreams, SourcesOfOtherShapes)
         {"-an", 0},
         {"-output_ts_offset 100"},
         {"-f lavfi -i anullsrc=d=1.6 -map 0 -map 2 -map 1 -c:a:0 dca -strict -2 -c:a:1 ac3"},
+        {"-c:a dca -strict -2"},
         {"-i " + folder.Path("text.srt") + " -map 2 -map 0 -map 1 -map 2"},
     };
     for (const auto& test : cases)

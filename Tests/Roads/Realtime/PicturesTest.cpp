@@ -112,17 +112,59 @@ TEST_F(Pictures, AtItsOwnSizeNoPixelChanges)
     }
 }
 
+// What is compared with is the picture on black.
+TEST_F(Pictures, EveryKindOfTiffLooksAsItsOwnLibraryShowsIt)
+{
+    const std::string make = "ffmpeg -nostdin -v error -f lavfi -i testsrc=s=61x47 -frames:v 1 ";
+    Shell(make + "-pix_fmt rgb24 rgb.tif && " + make + "-pix_fmt rgb48le deep.tif && " + make +
+          "-pix_fmt gray16le grey.tif && " + make + "-pix_fmt monob mono.tif && " + make +
+          "-pix_fmt pal8 palette.tif && " + make +
+          "-vf \"format=rgba,geq=r='r(X,Y)':g='g(X,Y)':b='b(X,Y)':a='4*X'\" -pix_fmt rgba alpha.tif");
+    for (const std::string command : {
+             "tiffcp -c none rgb.tif", "tiffcp -c jpeg -r 16 rgb.tif", "tiffcp -c jpeg -t -w 32 -l 16 rgb.tif",
+             "tiffcp -c lzw:2 -t -w 16 -l 16 rgb.tif", "tiffcp -c zip -p separate rgb.tif", "tiffcp -8 rgb.tif",
+             "tiffcp -B -c none deep.tif", "tiffcp -L -c lzw deep.tif", "tiffcp -B grey.tif",
+             "tiffcp -c g4 -f lsb2msb mono.tif", "tiffcp -c g3 -f msb2lsb mono.tif", "tiffcp palette.tif",
+             "tiffcp alpha.tif",
+             "tiffset -u 338 alpha.tif && tiffset -s 262 5 alpha.tif && tiffcp alpha.tif", // four inks
+         })
+    {
+        SCOPED_TRACE(command);
+        Shell("rm -f x.tif out; " + command + " x.tif 2>/dev/null && tiff2rgba -c none -n x.tif shown.tif 2>/dev/null");
+        Viewer viewer = m_client.Start(DescribeStream("x.tif"), Profile(Png));
+        ASSERT_EQ(viewer.result, S_OK);
+        viewer.Save(Path("out"));
+        const std::string pixels = Pixels("out"), shown = Pixels("shown.tif");
+        ASSERT_EQ(pixels.size(), 3u * 61 * 47);
+        ASSERT_EQ(shown.size(), pixels.size());
+        int largest = 0;
+        for (size_t i = 0; i < pixels.size(); ++i)
+            largest = std::max(largest, std::abs(static_cast<BYTE>(pixels[i]) - static_cast<BYTE>(shown[i])));
+        EXPECT_LE(largest, 2);
+    }
+}
+
+TEST_F(Pictures, AnAnimatedPngGivesItsFirstPicture)
+{
+    Shell("ffmpeg -nostdin -v error -i a.png -f lavfi -i color=black:64x48 -filter_complex "
+          "\"[0]format=rgb24[a];[1]format=rgb24,trim=end_frame=3[b];[a][b]concat\" -f apng animated.png");
+    EXPECT_EQ(Look(Start("animated.png", Png)), "64,48 RGBW");
+}
+
 TEST_F(Pictures, ComeOutUpright)
 {
     const char* const upright[] = {"64,48 RGBW", "64,48 RGBW", "64,48 GRWB", "64,48 WBGR", "64,48 BWRG",
                                    "48,64 RBGW", "48,64 BRWG", "48,64 WGBR", "48,64 GWRB", "64,48 RGBW"};
     Shell("ffmpeg -v error -i a.png a.jpg a.tif");
-    for (int value = 0; value < 10; ++value)
+    for (const std::string kind : {".jpg", ".tif"})
     {
-        const std::string name = std::to_string(value) + (value == 7 ? ".tif" : ".jpg");
-        Shell("exiftool -n -Orientation=" + std::to_string(value) +
-              (value % 2 ? " -ExifByteOrder=II" : " -ExifByteOrder=MM") + " -o " + name + " a" + name.substr(1));
-        EXPECT_EQ(Look(Start(name, Png)), upright[value]) << name;
+        for (int value = kind == ".tif" ? 4 : 0; value < 10; ++value)
+        {
+            const std::string name = std::to_string(value) + kind;
+            Shell("exiftool -n -Orientation=" + std::to_string(value) +
+                  (value % 2 ? " -ExifByteOrder=II" : " -ExifByteOrder=MM") + " -o " + name + " a" + kind);
+            EXPECT_EQ(Look(Start(name, Png)), upright[value]) << name;
+        }
     }
 }
 

@@ -2,7 +2,10 @@
 #include "Scales.h"
 
 #include <atomic>
+#include <mutex>
 #include <random>
+#include <string_view>
+#include <vector>
 
 namespace
 {
@@ -11,6 +14,8 @@ struct Kind
     const char* label;
     const wchar_t* name;
     bool isFilm;
+    std::string_view beginning = {}; // of every stream; empty: not the same
+    bool repeatsIt = false;          // inside
     bool keepsHeader = false;
     friend void PrintTo(const Kind& kind, std::ostream* out) { *out << kind.label; }
 };
@@ -45,11 +50,11 @@ struct Seeking : testing::TestWithParam<Kind>
 
 const Kind kinds[] = {
     {"Mp3", KMT_PROFILENAME_MP3_REALTIME, false},
-    {"Wave", KMT_PROFILENAME_PCMWAVE_REALTIME, false},
-    {"ProgramStream", KMT_PROFILENAME_MPEG2_REALTIME, true},
+    {"Wave", KMT_PROFILENAME_PCMWAVE_REALTIME, false, "RIFF"},
+    {"ProgramStream", KMT_PROFILENAME_MPEG2_REALTIME, true, {"\0\0\1\xBA", 4}, true},
     {"TransportStream", KMT_PROFILENAME_AVCAAC_TTS_REALTIME, true},
-    {"Flv", KMT_PROFILENAME_FLV_REALTIME, true},
-    {"Wmv", KMT_PROFILENAME_WMV_REALTIME, true, true},
+    {"Flv", KMT_PROFILENAME_FLV_REALTIME, true, "FLV\1"},
+    {"Wmv", KMT_PROFILENAME_WMV_REALTIME, true, {}, false, true},
 };
 INSTANTIATE_TEST_SUITE_P(, Seeking, testing::ValuesIn(kinds), [](const auto& info) { return info.param.label; });
 } // namespace
@@ -128,25 +133,47 @@ TEST_P(Seeking, ManyAtRandomNeverHangOrFail)
     ExpectRest(viewer, seconds - 2);
 }
 
-TEST_P(Seeking, AReadThatWaitsOnAnotherThreadDoesNotTakeItForTheEnd)
+// As a server does it: one thread reads all the time, another one seeks.
+TEST_P(Seeking, AnotherThreadReadsEachStreamFromItsBeginningAndNeverToAnEnd)
 {
     Viewer viewer = Start();
     ASSERT_EQ(viewer.result, S_OK);
+    std::mutex lock;
+    std::vector<std::string> streams;
     std::atomic<bool> isSeeking = true;
     std::thread reader([&] {
-        for (char buffer[4096]; isSeeking;)
+        const std::string_view beginning = GetParam().beginning;
+        for (char buffer[4099]; isSeeking;) // no packet's size, so that later buffers don't begin like a stream
         {
             ULONG read = 0;
             EXPECT_GE(viewer.stream->Read(buffer, sizeof buffer, &read), 0);
             EXPECT_EQ(read, sizeof buffer);
+            const std::lock_guard guard(lock);
+            if (streams.empty() || (!beginning.empty() && std::string_view(buffer, read).starts_with(beginning)))
+                streams.emplace_back();
+            streams.back().append(buffer, read);
             Sleep(1); // slower than would reach the end
         }
     });
-    for (int i = 0; i < 10; ++i)
+    const auto hasStreams = [&](size_t count) {
+        const std::lock_guard guard(lock);
+        return streams.size() >= count;
+    };
+    const bool isTold = !GetParam().beginning.empty();
+    size_t count = 1;
+    for (; count <= 20 && (!isTold || Eventually([&] { return hasStreams(count); }, 20000)); ++count)
     {
-        EXPECT_EQ(viewer.session->SetCurrentPosition(i * 100), S_OK);
-        Sleep(2);
+        EXPECT_EQ(viewer.session->SetCurrentPosition(static_cast<LONGLONG>(count) * 100), S_OK);
+        Sleep(count % 4 * 10);
     }
     isSeeking = false;
     reader.join();
+    if (!isTold)
+        return;
+    EXPECT_GE(streams.size(), 20u) << "a stream began inside of a buffer";
+    for (const std::string& stream : streams)
+    {
+        EXPECT_TRUE(stream.starts_with(GetParam().beginning));
+        EXPECT_EQ(stream.find(GetParam().beginning, 1) == stream.npos, !GetParam().repeatsIt);
+    }
 }

@@ -28,7 +28,7 @@ constexpr char Whole[] = "r0-45 g46-93 b94-149", FirstAngle[] = "r0-29 g30-75 b7
 constexpr double Narrow = 4 / 3., Wide = 16 / 9., FilmRate = 24000 / 1001.;
 const FilmRow Films[] = {
     {"pal", {0}, "Title 1.mp4", Whole, {0, 1.84, 3.76}, 352, 288, Narrow},
-    {"pal.iso", {0}, "Title 1.mkv", Whole, {0, 1.84, 3.76}, 352, 288, Narrow},
+    {"pal.iso", {0}, "Title 1.mkv", Whole, {0, 1.84, 3.76}, 352, 288, Narrow, 25, 3, 2}, // no range
     {"pal/VIDEO_TS", {1}, "Title 2.mp4", "y0-29 c30-59", {0, 1.2}, 720, 576, Wide},
     {"pal.iso", {1}, "Title 2.mkv", "y0-29 c30-59", {0, 1.2}, 720, 576, Wide},
     {"pal", {2, 0}, "Title 3 Angle 1.mp4", FirstAngle, {0, 1.2, 3.04}, 352, 288, Narrow},
