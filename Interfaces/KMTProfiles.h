@@ -1,7 +1,7 @@
 // Encoder profiles, typed and generic: their interfaces, extensions, factories and keys.
 //
-// A profile and what is obtained from it are used by one thread at a time. Whoever receives a BSTR or an interface
-// pointer frees it.
+// Clients may change a profile while jobs run: each job keeps what it began with. Whoever receives a BSTR or an
+// interface pointer frees it.
 #pragma once
 
 #include "KMTProfileValues.h"
