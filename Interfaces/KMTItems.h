@@ -48,7 +48,8 @@ inline constexpr wchar_t KMT_BDITEM_METADATA_TYPE_ANGLE[] = L"BdItem.MetaData.Ty
 inline constexpr wchar_t KMT_BDITEM_METADATA_TYPE_STREAMVIDEO[] = L"BdItem.MetaData.Type.StreamVideo";
 inline constexpr wchar_t KMT_BDITEM_METADATA_TYPE_STREAMAUDIO[] = L"BdItem.MetaData.Type.StreamAudio";
 
-// Metadata of DVD items; those of the picture are there after an analysis
+// Metadata of DVD items; durations in milliseconds, those of the picture are there after an analysis. A title with
+// angles has neither a duration nor a profile: its angles have them.
 
 inline constexpr wchar_t KMT_DVDITEM_METADATA_TYPE[] = L"DvdItem.MetaData.Type";
 inline constexpr wchar_t KMT_DVDITEM_METADATA_NAME[] = L"DvdItem.MetaData.Name";
@@ -106,7 +107,8 @@ struct IKMTranscoderConfiguratorSourceFilesList : IUnknown
     static constexpr IID iid = "{BBEBF650-AFFC-4CC2-ADB6-E418EB6AA2C4}"_guid;
     virtual HRESULT GetFilesCount(LONG* pCount) = 0;
     virtual HRESULT GetFile(LONG index, BSTR* pUri) = 0;
-    // Takes a path or a URI; -1 adds it at the end.
+    // Takes a path or a URI; -1 adds it at the end. A file that is missing or can't be read fails here and becomes no
+    // item. Jobs stand in the order of the items.
     virtual HRESULT AddFile(LONG insertBefore, BSTR uri) = 0;
     virtual HRESULT RemoveFile(LONG index) = 0;
 };

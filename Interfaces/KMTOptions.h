@@ -339,6 +339,7 @@ struct IKMTranscoderOptionGenericProfile : IUnknown
     virtual HRESULT IsSupportedType(BSTR type, VARIANT_BOOL* pSupported) = 0;
 };
 
+// Typed profiles, only for the items of lists. All others take generic ones (IKMProfileFactoryGeneric).
 struct IKMTranscoderOptionSetEncoderProfile : IUnknown
 {
     static constexpr IID iid = "{61FE3FFD-883C-4790-BC69-417C4A151FB7}"_guid;
@@ -377,7 +378,8 @@ struct IKMTranscoderOptionEstimatedOutputSize : IUnknown
 // Errors
 
 // Takes the KMT_Action values up to KMT_Action_NewName. Unless they are set, an existing target is written over (never
-// a source, nor an earlier target of the run) and every other error stops.
+// a source, nor an earlier target of the run), and every other error ends its job: a list stops there, the other
+// transcoders go on with the next one.
 struct IKMTranscoderOptionActionOnError : IUnknown
 {
     static constexpr IID iid = "{451B0C0A-2197-4DA2-8DDF-51B6D78F520A}"_guid;

@@ -1,5 +1,6 @@
 // Profile helpers present a typed profile, or one of its extensions, as named properties with their allowed values:
-// what a settings dialog is built from.
+// what a settings dialog for lists and realtime streams is built from. Files and discs take generic profiles, whose
+// IKMProfilePropertyContainer tells the same.
 //
 // A helper is used by one thread at a time. Names and keys are compared character by character.
 #pragma once
@@ -47,6 +48,7 @@ struct IKMTranscoderProfileHelper : IUnknown
 {
     static constexpr IID iid = "{03536269-A83D-4A79-8B89-0DE5E7DDAAC1}"_guid;
     virtual HRESULT GetPropertyCount(LONG* pCount) = 0;
+    // The helper's own names, not those of KMTProfileProperties.h.
     virtual HRESULT GetPropertyName(LONG index, BSTR* pName) = 0;
     // In these two an unknown name is E_UNEXPECTED, in all others E_INVALIDARG. The unit is "pixel", "bitsPerSec" or
     // null.
@@ -72,7 +74,7 @@ struct IKMTranscoderProfileHelper : IUnknown
     virtual HRESULT StringToGuid(BSTR text, GUID* pValue) = 0;
     virtual HRESULT GetBoolMode(BSTR name, HelperBoolMode* pMode) = 0;
 
-    // All extensions of the profile; for sound alone some of them have no helper.
+    // All extensions of the profile; for sound alone some of them have no helper. Extensions have none of their own.
     virtual HRESULT GetExtensionCount(LONG* pCount) = 0;
     virtual HRESULT GetExtensionKey(LONG index, BSTR* pKey) = 0;
     // Ask again after SetProfile. The helpers of video codecs answer E_POINTER once this one is gone.

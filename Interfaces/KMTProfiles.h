@@ -637,6 +637,7 @@ struct IKMTranscoderProfileGeneric : IUnknown
     virtual HRESULT GetSubpictureStreamCount(LONG* pCount) = 0;
     virtual HRESULT AddSubpictureStream() = 0;
     virtual HRESULT RemoveSubpictureStream(LONG index) = 0;
+    // E_INVALIDARG where the format has no such section, as most for sound.
     virtual HRESULT GetGeneralProperties(IKMProfilePropertyContainer** ppContainer) = 0;
     virtual HRESULT GetVideoStreamProperties(LONG index, IKMProfilePropertyContainer** ppContainer) = 0;
     virtual HRESULT GetAudioStreamProperties(LONG index, IKMProfilePropertyContainer** ppContainer) = 0;
@@ -647,6 +648,7 @@ struct IKMTranscoderProfileGeneric : IUnknown
 struct IKMProfileFactoryGeneric : IUnknown
 {
     static constexpr IID iid = "{792C8CAD-914A-48AE-BAE2-CC276FE7D498}"_guid;
+    // Films begin with 720 x 576 at 25 pictures a second: 0 for width, height and frame rate keeps the source's.
     virtual HRESULT CreateProfile(BSTR typeKey, IKMTranscoderProfileGeneric** ppProfile) = 0;
     virtual HRESULT CreateProfileFromVariant(VARIANT source, IKMTranscoderProfileGeneric** ppProfile) = 0;
     virtual HRESULT CreateProfileFromXml(BSTR xml, IKMTranscoderProfileGeneric** ppProfile) = 0;

@@ -3,7 +3,8 @@
 
 #include "KMTOptions.h"
 
-// Finished shows once the target can be opened. Failed may show before the job has removed its unfinished target.
+// Finished shows once the target can be opened. It doesn't tell that the source ended early, as a broken download does:
+// compare the lengths (Client/Run.cpp). Failed may show before the job has removed its unfinished target.
 enum TranscoderJobState : LONG
 {
     TranscoderJobState_Pending = 0,
