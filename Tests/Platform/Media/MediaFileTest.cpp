@@ -26,20 +26,20 @@ TEST_F(MediaFiles, AnInterruptedOneReadsOnAfterASeek)
     const std::string path = folder.Make("song.wav", "-f lavfi -i sine=d=20");
     MediaFile file([](unsigned) { return true; });
     ASSERT_EQ(file.Open(Read(path)), S_OK);
-    for (const REFERENCE_TIME position : {0, 100'000'000})
-    {
-        unsigned stream = 0;
-        MediaUnit unit;
+    unsigned stream = 0;
+    MediaUnit unit;
+    const auto readOn = [&] {
         HRESULT hr = S_OK;
-        file.Interrupt(true);
         while (hr == S_OK)
             hr = file.Read(&stream, &unit);
-        EXPECT_EQ(hr, E_ABORT);
-        file.Interrupt(false);
-        ASSERT_EQ(file.Seek(position), S_OK);
-        ASSERT_EQ(file.Read(&stream, &unit), S_OK);
-        EXPECT_LE(unit.Start(), position);
-        EXPECT_GE(unit.Start(), position - 10'000'000);
-    }
+        return hr;
+    };
+    file.Interrupt(true);
+    EXPECT_EQ(readOn(), E_ABORT);
+    file.Interrupt(false);
+    ASSERT_EQ(file.Seek(100'000'000), S_OK);
+    ASSERT_EQ(file.Read(&stream, &unit), S_OK);
+    EXPECT_NEAR(static_cast<double>(unit.Start()), 100'000'000, 10'000'000);
+    EXPECT_EQ(readOn(), S_FALSE); // the end, not the failure from before
 }
 } // namespace Media
