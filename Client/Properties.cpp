@@ -44,13 +44,15 @@ std::vector<CComVariant> GetList(IKMProfilePropertyValues* values)
     return items;
 }
 
+constexpr std::wstring_view NoValue = L"nothing";
+
 // What a property can be set to, for the message about a refused value.
 std::wstring AllowedValues(IKMProfilePropertyContainer* properties, BSTR name, bool besideOtherSettings = false)
 {
     const CComPtr<IKMProfilePropertyValues> values = GetRestriction(properties, name, besideOtherSettings);
     CComBSTR kind;
     if (!values || FAILED(values->GetRestrictionType(&kind)))
-        return L"nothing";
+        return std::wstring(NoValue);
     if (kind == KMTRestrictionType::Range)
     {
         CComVariant minimum, maximum;
@@ -58,10 +60,12 @@ std::wstring AllowedValues(IKMProfilePropertyContainer* properties, BSTR name, b
         values->GetMaximum(&maximum);
         return Text(minimum) + L" to " + Text(maximum);
     }
+    if (kind == KMTRestrictionType::Infinite)
+        return L"any value of its type";
     std::wstring text;
     for (const CComVariant& value : GetList(values))
         text += (text.empty() ? L"" : L", ") + Text(value);
-    return text.empty() ? L"any value of its type" : text;
+    return text.empty() ? std::wstring(NoValue) : text;
 }
 
 std::wstring NameOf(const std::wstring& setting)
@@ -140,8 +144,9 @@ void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setti
         {
             CComBSTR other;
             section->GetName(i, &other);
-            if (IsSettable(section, other))
-                known += L"\n  " + other.Text() + L": " + AllowedValues(section, other);
+            const std::wstring allowed = AllowedValues(section, other);
+            if (IsSettable(section, other) && allowed != NoValue)
+                known += L"\n  " + other.Text() + L": " + allowed;
         }
     }
     throw Failure{name.Text() + L": no such property; there are" + known};

@@ -5,7 +5,8 @@
 #include <objbase.h>
 
 // The encoder profiles of the type KavoDigital.Generic; they decide the container. A typed profile takes one as its base
-// profile, a generic one as KMTGeneralProperty::KDProfileType, in the text that StringFromGUID2 gives.
+// profile, a generic one as KMTGeneralProperty::KDProfileType, in the text that StringFromGUID2 gives. Those with a codec
+// in their name hold only that one, the others several.
 namespace KMTContainer
 {
 inline constexpr GUID Mp4 = "{90000001-E965-440D-9C3E-E04704629F99}"_guid;

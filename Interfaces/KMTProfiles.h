@@ -593,6 +593,7 @@ struct IKMProfilePropertyValues : IUnknown
     static constexpr IID iid = "{BA71E817-866C-4395-81C7-E78D9CED3BB2}"_guid;
     // "RestrictionType.List", "RestrictionType.Range", "RestrictionType.Infinite" or empty.
     virtual HRESULT GetRestrictionType(BSTR* pType) = 0;
+    // With an empty list the property has no value beside the other settings.
     virtual HRESULT GetValueList(IKMVariantList** ppList) = 0;
     virtual HRESULT GetMinimum(VARIANT* pValue) = 0;
     virtual HRESULT GetMaximum(VARIANT* pValue) = 0;

@@ -3,7 +3,7 @@
 seconds=$((minutes * 6))
 settings=cabac=0:ref=1:no-deblock=1:psy=0:aq-mode=0:8x8dct=0:bframes=0:weightp=0:keyint=250:min-keyint=1
 source_for() { # SIZE
-  echo -f lavfi -i testsrc2=size=$1:rate=25:duration=$seconds -f lavfi -i sine=sample_rate=48000:duration=$seconds -ac 2 -c:a ac3
+  echo -f lavfi -i testsrc2=size=$1:rate=25:duration=$seconds -f lavfi -i "$(tones 48000 $seconds)" -c:a ac3
 }
 ffmpeg -nostdin -v error $(source_for 720x576) -target pal-dvd -aspect 16:9 "$folder/dvd.vob"
 ffmpeg -nostdin -v error $(source_for 1280x720) -c:v libx264 -preset ultrafast -g 24 -f mpegts -mpegts_m2ts_mode 1 \
