@@ -34,7 +34,7 @@ HRESULT CTranscoderJobAudioCD::OnBeginTranscode(bool* bSkipThisJob)
     CComPtr<IKMCdRipBlockAccess> pBlockAccess;
     CComPtr<IKMCdRipDiscInfo> pDiscInfo;
     CComPtr<IKMCdRipTrackInfo> pTrackInfo;
-    HRESULT hr = m_pCdRipDiscAccess ? KM_CALL(m_pCdRipDiscAccess->GetBlockAccess(&pBlockAccess)) : E_POINTER;
+    HRESULT hr = KM_CALL(m_pCdRipDiscAccess->GetBlockAccess(&pBlockAccess));
     if (SUCCEEDED(hr))
         hr = KM_CALL(m_pCdRipDiscAccess->GetDiscInfo(&pDiscInfo));
     if (SUCCEEDED(hr))
@@ -137,6 +137,8 @@ HRESULT CKMTranscoderAudioCD::LoadAudioCD()
 
 HRESULT CKMTranscoderAudioCD::FindItemsToTranscode()
 {
+    if (!m_pCdRipDiscAccess)
+        return E_POINTER; // after a refused path, while the items stay
     const auto pExistingTargets = std::make_shared<CExistingTargets>(m_pOptionActionOnError, m_pOptionCallbackRegistry);
     pExistingTargets->ProtectImage(m_pCdRipDiscAccess);
     return ForEachUsedItem<CKMItemConfiguratorAudioCD>(

@@ -50,14 +50,16 @@ HRESULT CKMTranscoderDiscSource::TakeDisc(IUnknown* pWrapper, REFIID privateId, 
     return hr;
 }
 
-bool CKMTranscoderDiscSource::IsSameDisc(IUnknown* pWrapper, REFIID privateId)
+bool CKMTranscoderDiscSource::HaveSameDisc(IUnknown* pWrapper, IUnknown* pOther, REFIID privateId)
 {
-    CComPtr<IKMTVideoDiscPrivate> pOther;
-    OpenedDisc own, other;
-    return SUCCEEDED(GetOpenedDisc(&own)) &&
-           SUCCEEDED(pWrapper->QueryInterface(privateId, reinterpret_cast<void**>(&pOther))) &&
-           SUCCEEDED(pOther->GetOpenedDisc(&other)) && own.path == other.path &&
-           own.pRoot->Describe() == other.pRoot->Describe();
+    const auto read = [&](IUnknown* pEach, OpenedDisc& opened) {
+        CComPtr<IKMTVideoDiscPrivate> pPrivate;
+        return pEach && SUCCEEDED(pEach->QueryInterface(privateId, reinterpret_cast<void**>(&pPrivate))) &&
+               SUCCEEDED(pPrivate->GetOpenedDisc(&opened));
+    };
+    OpenedDisc disc, other;
+    return read(pWrapper, disc) && read(pOther, other) && disc.path == other.path &&
+           disc.pRoot->Describe() == other.pRoot->Describe();
 }
 
 HRESULT CKMTranscoderDiscSource::GetOpenedDisc(OpenedDisc* pOpened)
@@ -89,6 +91,7 @@ HRESULT CKMTranscoderBDSource::GetItemConfigurator(IKMTranscoderItemConfigurator
 
 HRESULT CKMTranscoderBDSource::OnSetSourcePath(BSTR bstrPath)
 {
+    m_pDiscWrapper = nullptr;
     if (!bstrPath)
         return E_POINTER;
     const Location location = Location::current().Of(typeid(*this));
@@ -97,8 +100,9 @@ HRESULT CKMTranscoderBDSource::OnSetSourcePath(BSTR bstrPath)
                      L"CComUtils::CreateComObject(&pVideoBDWrapper)", location));
     KM_TRY(CheckCall(pVideoBDWrapper->OpenVideoBD(bstrPath, nullptr), L"pVideoBDWrapper->OpenVideoBD(bstrPath, NULL )",
                      location));
-    return IsSameDisc(pVideoBDWrapper, IKMTVideoBDPrivate::iid) ? S_OK
-                                                                : KM_CALL_AT(location, put_VideoBD(pVideoBDWrapper));
+    if (HaveSameDisc(m_pVideoBDWrapper, pVideoBDWrapper, IKMTVideoBDPrivate::iid))
+        pVideoBDWrapper = m_pVideoBDWrapper; // its items have the client's choices
+    return KM_CALL_AT(location, put_VideoBD(pVideoBDWrapper));
 }
 
 // ------------------------------------------------------------------------------------------------------------- DVD
@@ -125,15 +129,16 @@ HRESULT CKMTranscoderDvdSource::GetItemConfigurator(IKMTranscoderItemConfigurato
 
 HRESULT CKMTranscoderDvdSource::OnSetSourcePath(BSTR bstrPath)
 {
+    m_pDiscWrapper = nullptr;
     if (!bstrPath)
         return E_POINTER;
     const Location location = Location::current().Of(typeid(*this));
     CComPtr<IKMTVideoDvd> pVideoDvdWrapper;
     KM_CHECK_CALL_AT(location, pVideoDvdWrapper.CoCreateInstance(CLSID_KMTVideoDvd));
     KM_CHECK_CALL_AT(location, pVideoDvdWrapper->OpenVideoDvd(bstrPath));
-    return IsSameDisc(pVideoDvdWrapper, IKMTVideoDvdPrivate::iid)
-               ? S_OK
-               : KM_CALL_AT(location, put_VideoDvd(pVideoDvdWrapper));
+    if (HaveSameDisc(m_pVideoDvdWrapper, pVideoDvdWrapper, IKMTVideoDvdPrivate::iid))
+        pVideoDvdWrapper = m_pVideoDvdWrapper; // its items have the client's choices
+    return KM_CALL_AT(location, put_VideoDvd(pVideoDvdWrapper));
 }
 
 CComPtr<IKMVideoDvd> CKMTranscoderDvdSource::GetVideoDvd()
