@@ -118,7 +118,7 @@ public:
     }
     HRESULT StartTranscoder() override
     {
-        return m_bstrTargetPath ? CKMTranscoderDvdSource::StartTranscoder() : E_POINTER;
+        return m_bstrTargetPath.Get() ? CKMTranscoderDvdSource::StartTranscoder() : E_POINTER;
     }
 
 protected:
@@ -144,12 +144,12 @@ private:
     HRESULT PrepareDisc(const KMRuntimeLogger::Location& caller = KMRuntimeLogger::Location::current())
     {
         const CComPtr<IKMVideoDvd> pVideoDvd = GetVideoDvd();
-        if (!pVideoDvd || pVideoDvd.p == m_pPreparedDisc.p)
+        if (!pVideoDvd || pVideoDvd.p == m_pPreparedDisc.Get().p)
             return S_OK;
         KM_TRY(RegisterItemChangeCallback(caller));
-        if (m_pClientProfile)
-            KM_TRY(ApplyProfile(m_pClientProfile));
-        m_pPreparedDisc = pVideoDvd;
+        if (const auto pClientProfile = m_pClientProfile.Get())
+            KM_TRY(ApplyProfile(pClientProfile));
+        m_pPreparedDisc.Set(pVideoDvd);
         return S_OK;
     }
     HRESULT RegisterItemChangeCallback(const KMRuntimeLogger::Location& caller)
@@ -165,7 +165,7 @@ private:
     {
         const HRESULT hr = ApplyProfile(pProfile);
         if (SUCCEEDED(hr) || !GetVideoDvd()) // without a disc it waits for one
-            m_pClientProfile = pProfile;
+            m_pClientProfile.Set(pProfile);
         return hr;
     }
     HRESULT ApplyProfile(IKMTranscoderProfileGeneric* pProfile)
@@ -184,8 +184,8 @@ private:
         return S_OK;
     }
 
-    CComPtr<IKMTranscoderProfileGeneric> m_pClientProfile; // for each new disc
-    CComPtr<IKMVideoDvd> m_pPreparedDisc;
+    CLockedValue<CComPtr<IKMTranscoderProfileGeneric>> m_pClientProfile; // for each new disc
+    CLockedValue<CComPtr<IKMVideoDvd>> m_pPreparedDisc;
 };
 } // namespace
 

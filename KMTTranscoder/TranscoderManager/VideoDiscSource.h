@@ -26,7 +26,7 @@ protected:
     HRESULT GetOpenedDisc(OpenedDisc* pOpened);
 
     // What jobs work with. Null after a refused path, while the items stay: their disc may come back.
-    CComPtr<IKMTVideoDiscPrivate> m_pDiscWrapper;
+    CLockedValue<CComPtr<IKMTVideoDiscPrivate>> m_pDiscWrapper;
 };
 
 class CKMTranscoderBDSource : public CKMTranscoderDiscSource, public IKMTranscoderConfiguratorSourceVideoBD
@@ -50,7 +50,7 @@ protected:
     HRESULT OnSetSourcePath(BSTR bstrPath) override;
 
 private:
-    CComPtr<IKMTVideoBD> m_pVideoBDWrapper;
+    CLockedValue<CComPtr<IKMTVideoBD>> m_pVideoBDWrapper;
 };
 
 class CKMTranscoderDvdSource : public CKMTranscoderDiscSource, public IKMTranscoderConfiguratorSourceVideoDvd
@@ -80,5 +80,5 @@ protected:
     CComPtr<IKMVideoDvd> GetVideoDvd();
 
 private:
-    CComPtr<IKMTVideoDvd> m_pVideoDvdWrapper;
+    CLockedValue<CComPtr<IKMTVideoDvd>> m_pVideoDvdWrapper;
 };

@@ -167,7 +167,6 @@ TEST(DiscSource, OpensTheSamePathAgain)
         DiscClient client(name, WideFromUtf8(disc.native()));
         const auto root = client.Item({});
         client.Choose({0});
-        client.SetTargetFolder(client.out / L"");
         EXPECT_TRUE(FAILED(client.OpenDisc(drive / L"nothing")));
         EXPECT_EQ(client->StartTranscoder(), E_POINTER);
         EXPECT_EQ(client.OpenDisc(WideFromUtf8(disc.native())), S_OK);
