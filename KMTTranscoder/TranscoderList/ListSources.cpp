@@ -134,7 +134,7 @@ try
     CComPtr<CKMTranscoderItemConfigurator> pItem;
     const HRESULT hr = place < 0 ? E_INVALIDARG
                                  : CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(
-                                       pTimelineStream, m_bstrKaeEffectsBasePath, number, &pItem);
+                                       pTimelineStream, m_bstrKaeEffectsBasePath.Get(), number, &pItem);
     if (SUCCEEDED(hr))
         InsertChildAt(place, name, pItem);
     return Report(hr, KMT_Error_NotValidSource);
@@ -152,7 +152,7 @@ HRESULT CListSources::RemoveTimeline(LONG index)
 HRESULT CListSources::SetKaeEffectsBasePath(BSTR path)
 try
 {
-    m_bstrKaeEffectsBasePath = CComBSTR(path);
+    m_bstrKaeEffectsBasePath.Set(CComBSTR(path));
     return S_OK;
 }
 KM_END_METHOD
@@ -174,7 +174,7 @@ void CListSources::RemoveAudioCdItems()
             RemoveChild(place);
         else
             ++place;
-    SetDiscAccess(nullptr);
+    m_pCdRipDiscAccess.Set(nullptr);
     m_pOptionContainer->RemoveOption(KMT_OPTION_GRACENOTEDISCCONFIG);
 }
 
@@ -184,14 +184,14 @@ try
 {
     CComPtr<IKMCdRipDiscAccess> pDiscAccess;
     const CComBSTR newPath(path);
-    m_bstrDrivePath.Empty(); // a refused path leaves none behind
+    m_bstrDrivePath.Set({}); // a refused path leaves none behind
     if (newPath.Length())
     {
         RemoveAudioCdItems();
         KM_TRY(OpenAudioCd(newPath, *m_pRootProgress, &pDiscAccess));
         KM_TRY(LoadCdRipDiscAccess(pDiscAccess));
     }
-    m_bstrDrivePath = newPath;
+    m_bstrDrivePath.Set(newPath);
     return S_OK;
 }
 KM_END_METHOD
@@ -199,44 +199,37 @@ KM_END_METHOD
 HRESULT CListSources::SetCdRipDiscAccess(IUnknown* pDiscAccess)
 try
 {
-    m_bstrDrivePath.Empty();
+    m_bstrDrivePath.Set({});
     return LoadCdRipDiscAccess(pDiscAccess);
 }
 KM_END_METHOD
-
-void CListSources::SetDiscAccess(IKMCdRipDiscAccess* pDiscAccess)
-{
-    CComPtr<IKMCdRipDiscAccess> pDisc(pDiscAccess);
-    const ObjectLock lock(this);
-    m_pCdRipDiscAccess.Swap(pDisc);
-}
 
 HRESULT CListSources::LoadCdRipDiscAccess(IUnknown* pDiscAccess)
 {
     const CComQIPtr<IKMCdRipDiscAccess> pDisc(pDiscAccess);
     if (pDiscAccess && !pDisc)
         return Report(E_NOINTERFACE, KMT_Error_NotValidCD);
-    if (pDisc && pDisc.p == m_pCdRipDiscAccess.p)
+    if (pDisc && pDisc.p == m_pCdRipDiscAccess.Get().p)
         return S_OK;
     RemoveAudioCdItems();
     if (!pDisc)
         return S_OK;
-    SetDiscAccess(pDisc);
+    m_pCdRipDiscAccess.Set(pDisc);
     m_MetaData.SetMetaData({});
-    KM_TRY(Report(ReadDiscMetaData(), KMT_Error_NotValidCD));
-    return Report(AddTracks(), KMT_Error_NotValidCD);
+    KM_TRY(Report(ReadDiscMetaData(pDisc), KMT_Error_NotValidCD));
+    return Report(AddTracks(pDisc), KMT_Error_NotValidCD);
 }
 
-HRESULT CListSources::ReadDiscMetaData()
+HRESULT CListSources::ReadDiscMetaData(IKMCdRipDiscAccess* pDiscAccess)
 {
     CComPtr<IKMCdRipDiscInfo> pDiscInfo;
     CComPtr<IKMCFPropertyView> pMetaData;
-    KM_TRY(m_pCdRipDiscAccess->GetDiscInfo(&pDiscInfo));
+    KM_TRY(pDiscAccess->GetDiscInfo(&pDiscInfo));
     KM_TRY(pDiscInfo->GetDiscMetaData(&pMetaData));
     return TakeCdMetaData(pMetaData, m_MetaData);
 }
 
-HRESULT CListSources::AddTracks()
+HRESULT CListSources::AddTracks(IKMCdRipDiscAccess* pDiscAccess)
 {
     CComPtr<COptionGracenoteDiscConfig> pDiscConfig;
     KM_TRY(AddOption<COptionGracenoteDiscConfig>(KMT_OPTION_GRACENOTEDISCCONFIG, [&](auto& option) {
@@ -244,11 +237,11 @@ HRESULT CListSources::AddTracks()
         return option.Initialize(&m_MetaData);
     }));
     CComPtr<IKMCdRipDiscInfo> pDiscInfo;
-    KM_TRY(m_pCdRipDiscAccess->GetDiscInfo(&pDiscInfo));
+    KM_TRY(pDiscAccess->GetDiscInfo(&pDiscInfo));
     return ForEachAudioTrack(pDiscInfo, [&](IKMCdRipTrackInfo*, LONG index) {
         CComPtr<CKMTranscoderItemConfigurator> pItem;
         CComPtr<IKMTranscoderOptionGracenoteConfig> pTrackConfig;
-        KM_TRY(CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(m_pCdRipDiscAccess, index, &pItem));
+        KM_TRY(CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(pDiscAccess, index, &pItem));
         AppendChild(FormatString(L"Audio CD track %d", index + 1), pItem);
         KM_TRY(GetOptionById(pItem.p, KMT_OPTION_GRACENOTECONFIG, &pTrackConfig));
         pDiscConfig->AddTrackConfig(pTrackConfig);
@@ -259,7 +252,7 @@ HRESULT CListSources::AddTracks()
 HRESULT CListSources::TakeMetaDataFromSource(IUnknown* pSource, bool replace)
 try
 {
-    if (!pSource || !m_pCdRipDiscAccess)
+    if (!pSource || !m_pCdRipDiscAccess.Get())
         return E_POINTER;
     CComPtr<IGracenoteDiscMetaData> pDisc;
     CComPtr<IKMCFPropertyView> pMetaData;
@@ -275,9 +268,10 @@ KM_END_METHOD
 HRESULT CListSources::RefreshMetaDataFromDisc()
 try
 {
-    if (!m_pCdRipDiscAccess)
+    const auto pDiscAccess = m_pCdRipDiscAccess.Get();
+    if (!pDiscAccess)
         return E_POINTER;
-    KM_TRY(ReadDiscMetaData());
+    KM_TRY(ReadDiscMetaData(pDiscAccess));
     for (const auto& pTrack : GetTracks())
         KM_TRY(pTrack->ReloadMetaDataFromDisc());
     return S_OK;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "KMTTranscoder/TranscoderList/ListWorker.h"
+#include "Runtime/LockedValue.h"
 
 // A run takes its items when it begins; the object's lock guards what it takes.
 class CListSources : public CKMItemConfiguratorBase,
@@ -33,12 +34,12 @@ public:
     HRESULT SetAutoRotation(VARIANT_BOOL) override { return E_NOTIMPL; }
 
 protected:
-    HRESULT GetDrivePath(BSTR* pPath) const { return m_bstrDrivePath.CopyTo(pPath); }
+    HRESULT GetDrivePath(BSTR* pPath) const { return m_bstrDrivePath.Get().CopyTo(pPath); }
     HRESULT SetDrivePath(BSTR path);
     std::vector<ListItem> GetItems();
 
     CComPtr<CTranscoderProgress> m_pRootProgress;
-    CComPtr<IKMCdRipDiscAccess> m_pCdRipDiscAccess;
+    CLockedValue<CComPtr<IKMCdRipDiscAccess>> m_pCdRipDiscAccess;
 
 private:
     enum class Kind
@@ -60,10 +61,9 @@ private:
 
     std::wstring MakeName(const wchar_t* format);
 
-    void SetDiscAccess(IKMCdRipDiscAccess* pDiscAccess);
     HRESULT LoadCdRipDiscAccess(IUnknown* pDiscAccess);
-    HRESULT ReadDiscMetaData();
-    HRESULT AddTracks();
+    HRESULT ReadDiscMetaData(IKMCdRipDiscAccess* pDiscAccess);
+    HRESULT AddTracks(IKMCdRipDiscAccess* pDiscAccess);
     void RemoveAudioCdItems();
     HRESULT TakeMetaDataFromSource(IUnknown* pSource, bool replace);
     // Passes the result on; a failure gives the root this code, unless it has one.
@@ -72,5 +72,5 @@ private:
     // Numbers files and timelines, refused ones too.
     KMRuntimeLogger::CRuntimeLoggerWatchedVariable<LONGLONG> m_llId{
         0, L"m_llId", KMRuntimeLogger::Severity::Trace, L"KMTTranscoder", this, L"CKMTranscoderList"};
-    CComBSTR m_bstrDrivePath, m_bstrKaeEffectsBasePath;
+    CLockedValue<CComBSTR> m_bstrDrivePath, m_bstrKaeEffectsBasePath;
 };

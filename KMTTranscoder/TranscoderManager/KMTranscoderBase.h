@@ -8,6 +8,7 @@
 #include "KMTTranscoder/TranscoderManager/TranscoderJob.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderRun.h"
 #include "Runtime/EventSubscription.h"
+#include "Runtime/LockedValue.h"
 
 #include <comutils.h>
 
@@ -87,13 +88,13 @@ protected:
     CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
     CComPtr<CTranscoderProgress> m_pRootProgress;
     std::vector<std::unique_ptr<CTranscoderJob>> m_jobs; // of the last start
-    CComBSTR m_bstrSourcePath, m_bstrTargetPath;         // under the object's lock
+    CLockedValue<CComBSTR> m_bstrSourcePath, m_bstrTargetPath;
 
 private:
     HRESULT OpenConfigurator(IKMTranscoderSource*, const std::wstring& name, IUnknown** ppConfigurator) override;
     HRESULT OpenConfigurator(IKMTranscoderTarget*, const std::wstring& name, IUnknown** ppConfigurator) override;
-    HRESULT GetPath(const CComBSTR& path, BSTR* pCopy);
-    HRESULT SetPath(CComBSTR& path, BSTR newPath);
+    static HRESULT GetPath(const CLockedValue<CComBSTR>& path, BSTR* pCopy);
+    static HRESULT SetPath(CLockedValue<CComBSTR>& path, BSTR newPath);
     HRESULT SetSourcePath(BSTR path);
 
     void JobStarterThread();

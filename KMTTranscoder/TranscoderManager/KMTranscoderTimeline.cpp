@@ -87,7 +87,7 @@ private:
     CComPtr<COptionActionOnError> m_pOptionActionOnError;
     CComPtr<COptionEEActionOnError> m_pOptionEEActionOnError;
     CComPtr<COptionAutoRotation> m_pOptionAutoRotation;
-    CComBSTR m_bstrKaeEffectsBasePath;
+    CLockedValue<CComBSTR> m_bstrKaeEffectsBasePath;
     KMRuntimeLogger::CObjectLifetime m_lifetime{this, L"CKMTranscoderTimeline"};
 };
 
@@ -96,7 +96,7 @@ HRESULT CKMTranscoderTimeline::AddFile(LONG lInsertBefore, BSTR bstrUri)
     if (!bstrUri)
         return E_POINTER;
     return KMRuntimeLogger::CheckCall(
-        m_pRootFileItem->AddChildItemConfigurator(lInsertBefore, bstrUri, m_bstrKaeEffectsBasePath),
+        m_pRootFileItem->AddChildItemConfigurator(lInsertBefore, bstrUri, m_bstrKaeEffectsBasePath.Get()),
         L"m_pRootTimelineItem->AddChildItemConfigurator(lInsertBefore, bstrUri, m_bstrKaeEffectsBasePath)");
 }
 
@@ -105,7 +105,7 @@ HRESULT CKMTranscoderTimeline::AddTimeline(LONG lInsertBefore, IUnknown* pTimeli
     if (!pTimelineStream)
         return E_POINTER;
     return KMRuntimeLogger::CheckCall(
-        m_pRootFileItem->AddChildItemConfigurator(lInsertBefore, pTimelineStream, m_bstrKaeEffectsBasePath),
+        m_pRootFileItem->AddChildItemConfigurator(lInsertBefore, pTimelineStream, m_bstrKaeEffectsBasePath.Get()),
         L"m_pRootTimelineItem->AddChildItemConfigurator(lInsertBefore, pTimelineStream, m_bstrKaeEffectsBasePath)");
 }
 
@@ -119,7 +119,7 @@ HRESULT CKMTranscoderTimeline::GetTimelineName(LONG index, BSTR* pName)
 HRESULT CKMTranscoderTimeline::SetKaeEffectsBasePath(BSTR path)
 try
 {
-    m_bstrKaeEffectsBasePath = CComBSTR(path);
+    m_bstrKaeEffectsBasePath.Set(CComBSTR(path));
     return S_OK;
 }
 KM_END_METHOD
