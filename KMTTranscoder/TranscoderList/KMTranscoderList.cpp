@@ -221,12 +221,11 @@ void CKMTranscoderList::TranscoderWorker()
 HRESULT CKMTranscoderList::RunItems()
 {
     m_pRootProgress->Reset();
+    const CComPtr<IKMCdRipDiscAccess> pDiscAccess = GetDiscAccess();
     std::wstring strTargetFolder;
-    CComPtr<IKMCdRipDiscAccess> pDiscAccess;
     {
         const ObjectLock lock(this);
         strTargetFolder = m_strTargetFolder;
-        pDiscAccess = m_pCdRipDiscAccess;
     }
     CListWorker worker({.items = GetItems(),
                         .strTargetFolder = strTargetFolder,

@@ -51,6 +51,16 @@ LONG CListSources::FindPlace(Kind kind, LONG index) const
     return -1;
 }
 
+HRESULT CListSources::RemoveItem(Kind kind, LONG index)
+{
+    CComPtr<CKMTranscoderItemConfigurator> pRemoved; // released without the lock
+    const ObjectLock lock(this);
+    const LONG place = FindPlace(kind, index);
+    pRemoved = GetItem(place);
+    RemoveChild(place);
+    return pRemoved ? S_OK : E_INVALIDARG;
+}
+
 std::wstring CListSources::MakeName(const wchar_t* format)
 {
     const ObjectLock lock(this);
@@ -68,6 +78,7 @@ LONG CListSources::FindInsertPlace(Kind kind, LONG insertBefore)
 // ----------------------------------------------------------------------------------------------------------- files
 HRESULT CListSources::GetFile(LONG index, BSTR* pUri)
 {
+    const ObjectLock lock(this);
     const LONG place = FindPlace(Kind::File, index);
     if (place < 0)
         return E_INVALIDARG;
@@ -104,11 +115,7 @@ HRESULT CListSources::AddFile(LONG lInsertBefore, BSTR bstrUri)
 HRESULT CListSources::RemoveFile(LONG index)
 try
 {
-    const ObjectLock lock(this);
-    const LONG place = FindPlace(Kind::File, index);
-    if (place < 0)
-        return E_INVALIDARG;
-    RemoveChild(place);
+    KM_TRY(RemoveItem(Kind::File, index));
     if (GetTracks().empty())
         RemoveAudioCdItems();
     return S_OK;
@@ -130,29 +137,26 @@ try
     const std::wstring name = MakeName(L"Timeline %0I64X");
     const LONG place = FindInsertPlace(Kind::Timeline, lInsertBefore);
     LONG number = 0;
+    CComBSTR bstrEffectsPath;
     GetTimelinesCount(&number);
+    {
+        const ObjectLock lock(this);
+        bstrEffectsPath = m_bstrKaeEffectsBasePath;
+    }
     CComPtr<CKMTranscoderItemConfigurator> pItem;
     const HRESULT hr = place < 0 ? E_INVALIDARG
                                  : CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(
-                                       pTimelineStream, m_bstrKaeEffectsBasePath, number, &pItem);
+                                       pTimelineStream, bstrEffectsPath, number, &pItem);
     if (SUCCEEDED(hr))
         InsertChildAt(place, name, pItem);
     return Report(hr, KMT_Error_NotValidSource);
 }
 KM_END_METHOD
 
-HRESULT CListSources::RemoveTimeline(LONG index)
-{
-    const ObjectLock lock(this);
-    const LONG place = FindPlace(Kind::Timeline, index);
-    RemoveChild(place);
-    return place < 0 ? E_INVALIDARG : S_OK;
-}
-
 HRESULT CListSources::SetKaeEffectsBasePath(BSTR path)
 try
 {
-    m_bstrKaeEffectsBasePath = CComBSTR(path);
+    SetPath(m_bstrKaeEffectsBasePath, CComBSTR(path));
     return S_OK;
 }
 KM_END_METHOD
@@ -169,11 +173,16 @@ std::vector<CComPtr<CKMTranscoderItemConfigurator>> CListSources::GetTracks() co
 
 void CListSources::RemoveAudioCdItems()
 {
-    for (LONG place = 0; const auto pItem = GetItem(place);)
-        if (pItem->IsAudioCD())
-            RemoveChild(place);
-        else
-            ++place;
+    std::vector<CComPtr<CKMTranscoderItemConfigurator>> removed; // released without the lock
+    {
+        const ObjectLock lock(this);
+        removed = GetTracks();
+        for (LONG place = 0; const auto pItem = GetItem(place);)
+            if (pItem->IsAudioCD())
+                RemoveChild(place);
+            else
+                ++place;
+    }
     SetDiscAccess(nullptr);
     m_pOptionContainer->RemoveOption(KMT_OPTION_GRACENOTEDISCCONFIG);
 }
@@ -184,14 +193,14 @@ try
 {
     CComPtr<IKMCdRipDiscAccess> pDiscAccess;
     const CComBSTR newPath(path);
-    m_bstrDrivePath.Empty(); // a refused path leaves none behind
+    SetPath(m_bstrDrivePath, {}); // a refused path leaves none behind
     if (newPath.Length())
     {
         RemoveAudioCdItems();
         KM_TRY(OpenAudioCd(newPath, *m_pRootProgress, &pDiscAccess));
         KM_TRY(LoadCdRipDiscAccess(pDiscAccess));
     }
-    m_bstrDrivePath = newPath;
+    SetPath(m_bstrDrivePath, newPath);
     return S_OK;
 }
 KM_END_METHOD
@@ -199,10 +208,16 @@ KM_END_METHOD
 HRESULT CListSources::SetCdRipDiscAccess(IUnknown* pDiscAccess)
 try
 {
-    m_bstrDrivePath.Empty();
+    SetPath(m_bstrDrivePath, {});
     return LoadCdRipDiscAccess(pDiscAccess);
 }
 KM_END_METHOD
+
+void CListSources::SetPath(CComBSTR& path, CComBSTR newPath)
+{
+    const ObjectLock lock(this);
+    std::swap(path, newPath);
+}
 
 void CListSources::SetDiscAccess(IKMCdRipDiscAccess* pDiscAccess)
 {
@@ -216,27 +231,27 @@ HRESULT CListSources::LoadCdRipDiscAccess(IUnknown* pDiscAccess)
     const CComQIPtr<IKMCdRipDiscAccess> pDisc(pDiscAccess);
     if (pDiscAccess && !pDisc)
         return Report(E_NOINTERFACE, KMT_Error_NotValidCD);
-    if (pDisc && pDisc.p == m_pCdRipDiscAccess.p)
+    if (pDisc && pDisc.p == GetDiscAccess().p)
         return S_OK;
     RemoveAudioCdItems();
     if (!pDisc)
         return S_OK;
     SetDiscAccess(pDisc);
     m_MetaData.SetMetaData({});
-    KM_TRY(Report(ReadDiscMetaData(), KMT_Error_NotValidCD));
-    return Report(AddTracks(), KMT_Error_NotValidCD);
+    KM_TRY(Report(ReadDiscMetaData(pDisc), KMT_Error_NotValidCD));
+    return Report(AddTracks(pDisc), KMT_Error_NotValidCD);
 }
 
-HRESULT CListSources::ReadDiscMetaData()
+HRESULT CListSources::ReadDiscMetaData(IKMCdRipDiscAccess* pDiscAccess)
 {
     CComPtr<IKMCdRipDiscInfo> pDiscInfo;
     CComPtr<IKMCFPropertyView> pMetaData;
-    KM_TRY(m_pCdRipDiscAccess->GetDiscInfo(&pDiscInfo));
+    KM_TRY(pDiscAccess->GetDiscInfo(&pDiscInfo));
     KM_TRY(pDiscInfo->GetDiscMetaData(&pMetaData));
     return TakeCdMetaData(pMetaData, m_MetaData);
 }
 
-HRESULT CListSources::AddTracks()
+HRESULT CListSources::AddTracks(IKMCdRipDiscAccess* pDiscAccess)
 {
     CComPtr<COptionGracenoteDiscConfig> pDiscConfig;
     KM_TRY(AddOption<COptionGracenoteDiscConfig>(KMT_OPTION_GRACENOTEDISCCONFIG, [&](auto& option) {
@@ -244,11 +259,11 @@ HRESULT CListSources::AddTracks()
         return option.Initialize(&m_MetaData);
     }));
     CComPtr<IKMCdRipDiscInfo> pDiscInfo;
-    KM_TRY(m_pCdRipDiscAccess->GetDiscInfo(&pDiscInfo));
+    KM_TRY(pDiscAccess->GetDiscInfo(&pDiscInfo));
     return ForEachAudioTrack(pDiscInfo, [&](IKMCdRipTrackInfo*, LONG index) {
         CComPtr<CKMTranscoderItemConfigurator> pItem;
         CComPtr<IKMTranscoderOptionGracenoteConfig> pTrackConfig;
-        KM_TRY(CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(m_pCdRipDiscAccess, index, &pItem));
+        KM_TRY(CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(pDiscAccess, index, &pItem));
         AppendChild(FormatString(L"Audio CD track %d", index + 1), pItem);
         KM_TRY(GetOptionById(pItem.p, KMT_OPTION_GRACENOTECONFIG, &pTrackConfig));
         pDiscConfig->AddTrackConfig(pTrackConfig);
@@ -259,7 +274,7 @@ HRESULT CListSources::AddTracks()
 HRESULT CListSources::TakeMetaDataFromSource(IUnknown* pSource, bool replace)
 try
 {
-    if (!pSource || !m_pCdRipDiscAccess)
+    if (!pSource || !GetDiscAccess())
         return E_POINTER;
     CComPtr<IGracenoteDiscMetaData> pDisc;
     CComPtr<IKMCFPropertyView> pMetaData;
@@ -275,9 +290,10 @@ KM_END_METHOD
 HRESULT CListSources::RefreshMetaDataFromDisc()
 try
 {
-    if (!m_pCdRipDiscAccess)
+    const CComPtr<IKMCdRipDiscAccess> pDiscAccess = GetDiscAccess();
+    if (!pDiscAccess)
         return E_POINTER;
-    KM_TRY(ReadDiscMetaData());
+    KM_TRY(ReadDiscMetaData(pDiscAccess));
     for (const auto& pTrack : GetTracks())
         KM_TRY(pTrack->ReloadMetaDataFromDisc());
     return S_OK;

@@ -28,17 +28,25 @@ public:
     HRESULT GetTimelinesCount(LONG* pCount) override { return GetCount(Kind::Timeline, pCount); }
     HRESULT GetTimelineName(LONG index, BSTR* pName) override;
     HRESULT AddTimeline(LONG lInsertBefore, IUnknown* pTimelineStream) override;
-    HRESULT RemoveTimeline(LONG index) override;
+    HRESULT RemoveTimeline(LONG index) override { return RemoveItem(Kind::Timeline, index); }
     HRESULT SetKaeEffectsBasePath(BSTR path) override;
     HRESULT SetAutoRotation(VARIANT_BOOL) override { return E_NOTIMPL; }
 
 protected:
-    HRESULT GetDrivePath(BSTR* pPath) const { return m_bstrDrivePath.CopyTo(pPath); }
+    HRESULT GetDrivePath(BSTR* pPath) const
+    {
+        const ObjectLock lock(this);
+        return m_bstrDrivePath.CopyTo(pPath);
+    }
     HRESULT SetDrivePath(BSTR path);
     std::vector<ListItem> GetItems();
+    CComPtr<IKMCdRipDiscAccess> GetDiscAccess() const
+    {
+        const ObjectLock lock(this);
+        return m_pCdRipDiscAccess;
+    }
 
     CComPtr<CTranscoderProgress> m_pRootProgress;
-    CComPtr<IKMCdRipDiscAccess> m_pCdRipDiscAccess;
 
 private:
     enum class Kind
@@ -56,14 +64,16 @@ private:
     LONG FindPlace(Kind kind, LONG index) const;
     // The same, but -1 as the index is the end of the list.
     LONG FindInsertPlace(Kind kind, LONG insertBefore);
+    HRESULT RemoveItem(Kind kind, LONG index);
     std::vector<CComPtr<CKMTranscoderItemConfigurator>> GetTracks() const;
 
     std::wstring MakeName(const wchar_t* format);
 
+    void SetPath(CComBSTR& path, CComBSTR newPath);
     void SetDiscAccess(IKMCdRipDiscAccess* pDiscAccess);
     HRESULT LoadCdRipDiscAccess(IUnknown* pDiscAccess);
-    HRESULT ReadDiscMetaData();
-    HRESULT AddTracks();
+    HRESULT ReadDiscMetaData(IKMCdRipDiscAccess* pDiscAccess);
+    HRESULT AddTracks(IKMCdRipDiscAccess* pDiscAccess);
     void RemoveAudioCdItems();
     HRESULT TakeMetaDataFromSource(IUnknown* pSource, bool replace);
     // Passes the result on; a failure gives the root this code, unless it has one.
@@ -72,5 +82,6 @@ private:
     // Numbers files and timelines, refused ones too.
     KMRuntimeLogger::CRuntimeLoggerWatchedVariable<LONGLONG> m_llId{
         0, L"m_llId", KMRuntimeLogger::Severity::Trace, L"KMTTranscoder", this, L"CKMTranscoderList"};
+    CComPtr<IKMCdRipDiscAccess> m_pCdRipDiscAccess;
     CComBSTR m_bstrDrivePath, m_bstrKaeEffectsBasePath;
 };

@@ -42,7 +42,9 @@ HRESULT CKMTranscoderBase::SetPath(CComBSTR& path, BSTR newPath)
 
 HRESULT CKMTranscoderBase::SetSourcePath(BSTR path)
 {
-    if (IsEmptyString(path) && IsEmptyString(m_bstrSourcePath))
+    CComBSTR pathBefore;
+    KM_TRY(GetPath(m_bstrSourcePath, &pathBefore));
+    if (IsEmptyString(path) && IsEmptyString(pathBefore))
         return S_OK;
     KM_TRY(SetPath(m_bstrSourcePath, nullptr));
     KM_TRY(Guarded([&] { return OnSetSourcePath(path); }));
@@ -234,6 +236,12 @@ void CKMTranscoderBase::JobThread(CTranscoderJob* job)
 }
 
 // ----------------------------------------------------------------------------------------------------- target names
+bool CKMTranscoderBase::HasTargetFolder() const
+{
+    const ObjectLock lock(this);
+    return m_bstrTargetPath;
+}
+
 std::wstring CKMTranscoderBase::GetTargetFolder() const
 {
     const ObjectLock lock(this);

@@ -76,6 +76,10 @@ protected:
     // node has the child's name.
     template <class Item, class AddJob> HRESULT ForEachUsedItem(CKMItemConfiguratorBase* pRoot, AddJob&& addJob);
 
+    // Under the object's lock: clients set paths while others use them.
+    HRESULT GetPath(const CComBSTR& path, BSTR* pCopy);
+    HRESULT SetPath(CComBSTR& path, BSTR newPath);
+    bool HasTargetFolder() const; // an empty one too
     std::wstring GetTargetFolder() const;
     // GetTargetFilePath with this transcoder's folder and extensions.
     HRESULT GetItemTargetFilePath(IKMTranscoderItemConfigurator* pItem, const std::wstring& strDefaultName,
@@ -87,18 +91,16 @@ protected:
     CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
     CComPtr<CTranscoderProgress> m_pRootProgress;
     std::vector<std::unique_ptr<CTranscoderJob>> m_jobs; // of the last start
-    CComBSTR m_bstrSourcePath, m_bstrTargetPath;         // under the object's lock
 
 private:
     HRESULT OpenConfigurator(IKMTranscoderSource*, const std::wstring& name, IUnknown** ppConfigurator) override;
     HRESULT OpenConfigurator(IKMTranscoderTarget*, const std::wstring& name, IUnknown** ppConfigurator) override;
-    HRESULT GetPath(const CComBSTR& path, BSTR* pCopy);
-    HRESULT SetPath(CComBSTR& path, BSTR newPath);
     HRESULT SetSourcePath(BSTR path);
 
     void JobStarterThread();
     void JobThread(CTranscoderJob* job);
 
+    CComBSTR m_bstrSourcePath, m_bstrTargetPath;
     CKMCFEventSubscriptionManager m_subscriptionManager;
     std::atomic<LONG> m_nPauseBlockers{0};
 

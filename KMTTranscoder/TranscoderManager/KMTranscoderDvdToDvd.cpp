@@ -114,7 +114,7 @@ public:
     }
     HRESULT StartTranscoder() override
     {
-        return m_bstrTargetPath ? CKMTranscoderDvdSource::StartTranscoder() : E_POINTER;
+        return HasTargetFolder() ? CKMTranscoderDvdSource::StartTranscoder() : E_POINTER;
     }
 
 protected:
