@@ -60,6 +60,7 @@ constexpr LoggedName loggedNames[] = {
     {L"CTranscoderJobDvdToDvd", dvdToDvd},
     {L"CListSources", list, L"CKMTranscoderList"},
     {L"CListWorker", list, L"CKMTranscoderList"},
+    {L"COptionDvdAnalysisResult", L"ItemConfigurator\\KMItemConfiguratorDvd", L"CKMItemConfiguratorDvd"},
     {L"COptionKavoDigitalExtraProfile", L"Options\\OptionKavoDigitalExtraProfile"},
     {L"KDHelper", L"Helper\\KMTKavoDigitalHelper"},
 };

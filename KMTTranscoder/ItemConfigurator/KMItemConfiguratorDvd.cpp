@@ -91,41 +91,37 @@ public:
     {
         KM_CHECK_RETVAL(pllValue);
         double dblFramerate = 1.0;
-        const HRESULT hr = Read(KMT_DVDITEM_METADATA_VIDEO_FRAMERATE, &dblFramerate);
+        const HRESULT hr =
+            KMRuntimeLogger::CheckCall(Read(KMT_DVDITEM_METADATA_VIDEO_FRAMERATE, &dblFramerate),
+                                       L"m_MetaData.GetMetaDataValue(CComBSTR(KMT_DVDITEM_METADATA_VIDEO_FRAMERATE), "
+                                       L"&dblFramerate)");
         const double time = 10'000'000.0 / (dblFramerate == 0.0 ? 1.0 : dblFramerate);
         *pllValue = std::abs(time) < 9e18 ? static_cast<LONGLONG>(time) : 0;
         return hr;
     }
-    HRESULT get_IsTelecined(VARIANT_BOOL* pbValue) override
-    {
-        return Tell(KMT_DVDITEM_METADATA_VIDEO_TELECINE, pbValue);
+// The log names the getter, its output and its key.
+#define KMT_ANALYSIS_VALUE(getter, Type, out, key)                                                                     \
+    HRESULT getter(Type* out) override                                                                                 \
+    {                                                                                                                  \
+        KM_CHECK_RETVAL(out);                                                                                          \
+        *out = 0;                                                                                                      \
+        return KMRuntimeLogger::CheckCall(Read(key, out), L"m_MetaData.GetMetaDataValue(" #key ", " #out ")");         \
     }
-    HRESULT get_IsInterlaced(VARIANT_BOOL* pbValue) override
-    {
-        return Tell(KMT_DVDITEM_METADATA_VIDEO_INTERLACED, pbValue);
-    }
-    HRESULT get_IsTopFieldFirst(VARIANT_BOOL* pbValue) override
-    {
-        return Tell(KMT_DVDITEM_METADATA_VIDEO_TOPFIELDFIRST, pbValue);
-    }
-    HRESULT get_Width(LONG* plValue) override { return Tell(KMT_DVDITEM_METADATA_VIDEO_WIDTH, plValue); }
-    HRESULT get_Height(LONG* plValue) override { return Tell(KMT_DVDITEM_METADATA_VIDEO_HEIGHT, plValue); }
-    HRESULT get_CropTop(LONG* plValue) override { return Tell(KMT_DVDITEM_METADATA_VIDEO_CROPTOP, plValue); }
-    HRESULT get_CropLeft(LONG* plValue) override { return Tell(KMT_DVDITEM_METADATA_VIDEO_CROPLEFT, plValue); }
-    HRESULT get_CropRight(LONG* plValue) override { return Tell(KMT_DVDITEM_METADATA_VIDEO_CROPRIGHT, plValue); }
-    HRESULT get_CropBottom(LONG* plValue) override { return Tell(KMT_DVDITEM_METADATA_VIDEO_CROPBOTTOM, plValue); }
+    KMT_ANALYSIS_VALUE(get_IsTelecined, VARIANT_BOOL, pbValue, KMT_DVDITEM_METADATA_VIDEO_TELECINE)
+    KMT_ANALYSIS_VALUE(get_IsInterlaced, VARIANT_BOOL, pbValue, KMT_DVDITEM_METADATA_VIDEO_INTERLACED)
+    KMT_ANALYSIS_VALUE(get_IsTopFieldFirst, VARIANT_BOOL, pbValue, KMT_DVDITEM_METADATA_VIDEO_TOPFIELDFIRST)
+    KMT_ANALYSIS_VALUE(get_Width, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_WIDTH)
+    KMT_ANALYSIS_VALUE(get_Height, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_HEIGHT)
+    KMT_ANALYSIS_VALUE(get_CropTop, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_CROPTOP)
+    KMT_ANALYSIS_VALUE(get_CropLeft, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_CROPLEFT)
+    KMT_ANALYSIS_VALUE(get_CropRight, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_CROPRIGHT)
+    KMT_ANALYSIS_VALUE(get_CropBottom, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_CROPBOTTOM)
+#undef KMT_ANALYSIS_VALUE
 
 private:
     template <class T> HRESULT Read(const wchar_t* key, T* pValue)
     {
-        return m_metaData.Use(
-            [&](CMetaDataMap* pMetaData) { return KM_CALL(pMetaData->GetMetaDataValue(key, pValue)); });
-    }
-    template <class T> HRESULT Tell(const wchar_t* key, T* pValue)
-    {
-        KM_CHECK_RETVAL(pValue);
-        *pValue = 0;
-        return Read(key, pValue);
+        return m_metaData.Use([&](CMetaDataMap* pMetaData) { return pMetaData->GetMetaDataValue(key, pValue); });
     }
 
     COwnerLink<CMetaDataMap*> m_metaData;

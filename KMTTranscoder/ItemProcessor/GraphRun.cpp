@@ -103,7 +103,7 @@ HRESULT CGraphRun::Start()
 {
     // Without a clock the graph runs as fast as its filters can.
     KM_TRY(CComQIPtr<IMediaFilter>(m_graph.m_pGraphBuilder)->SetSyncSource(nullptr));
-    return CComQIPtr<IMediaControl>(m_graph.m_pGraphBuilder)->Run();
+    return Report(CComQIPtr<IMediaControl>(m_graph.m_pGraphBuilder)->Run());
 }
 
 void CGraphRun::Close(LONGLONG durationForTags)
@@ -132,7 +132,7 @@ HRESULT CGraphRun::Wait(IKMTranscoderController& controller, HANDLE hWakeEvent)
     m_graph.m_pProgress->SetProgress(0.0);
     for (ULONG pass = 1; pass <= m_graph.m_nPassCount; ++pass)
     {
-        KM_TRY(m_passes.Prepare(pass));
+        KM_TRY(Report(m_passes.Prepare(pass)));
         KM_TRY(RunPass(pass, controller));
         if (!m_bPassIsDone)
             return S_OK;
@@ -232,10 +232,6 @@ HRESULT CGraphRun::HandleEvent(LONG code, LONG_PTR parameter1, LONG_PTR paramete
 
 HRESULT CGraphRun::HandleErrorAbort(HRESULT hrError)
 {
-    const auto fail = [this](KMT_Error code) {
-        m_graph.m_pProgress->SetErrorCode(code);
-        return E_FAIL;
-    };
     switch (static_cast<ULONG>(hrError))
     {
     case 0xC00D080D: // of the Windows Media writer; the file is fine
@@ -244,21 +240,39 @@ HRESULT CGraphRun::HandleErrorAbort(HRESULT hrError)
         m_dwLastPositionTick = GetTickCount(); // a user may have been asked
         return isExcused ? S_OK : E_FAIL;
     }
+    default:
+        Report(hrError);
+        return E_FAIL;
+    }
+}
+
+HRESULT CGraphRun::Report(HRESULT hr)
+{
+    const auto tell = [this](KMT_Error code) { m_graph.m_pProgress->SetErrorCode(code); };
+    switch (static_cast<ULONG>(hr))
+    {
     case 0x800700DF: // the file is too large
-        return fail(KMT_Error_Mp3HDFormatLimit);
+        tell(KMT_Error_Mp3HDFormatLimit);
+        break;
     case static_cast<ULONG>(NS_E_INVALID_CODEC_SETTING):
-        return fail(KMT_Error_BuildEncoderGraph);
+        tell(KMT_Error_BuildEncoderGraph);
+        break;
     case static_cast<ULONG>(VIDEODISC_E_COPY_PROTECTED):
-        return fail(KMT_Error_CopyProtected);
+        tell(KMT_Error_CopyProtected);
+        break;
     case static_cast<ULONG>(E_OUTOFMEMORY):
-        return fail(KMT_Error_OutOfMemory);
+        tell(KMT_Error_OutOfMemory);
+        break;
     case static_cast<ULONG>(STG_E_MEDIUMFULL): // that of the target, or of the temporary files
     case static_cast<ULONG>(HRESULT_FROM_WIN32(ERROR_DISK_FULL)):
     case static_cast<ULONG>(HRESULT_FROM_WIN32(ERROR_HANDLE_DISK_FULL)):
-        return fail(KMT_Error_NotEnoughSpace);
+        tell(KMT_Error_NotEnoughSpace);
+        break;
     default:
-        return m_target.HasRefusedBytes() ? fail(KMT_Error_NotValidTarget) : E_FAIL;
+        if (FAILED(hr) && m_target.HasRefusedBytes())
+            tell(KMT_Error_NotValidTarget);
     }
+    return hr;
 }
 
 void CGraphRun::OnWMError(HRESULT hrError)

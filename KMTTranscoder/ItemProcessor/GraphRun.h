@@ -49,6 +49,8 @@ private:
     HRESULT HandleEvents();
     HRESULT HandleEvent(LONG code, LONG_PTR parameter1, LONG_PTR parameter2);
     HRESULT HandleErrorAbort(HRESULT hrError);
+    // Returns the result. A failure that tells why gives the job its code; for the others whoever runs it guesses.
+    HRESULT Report(HRESULT hr);
     HRESULT WaitWhilePaused(IKMTranscoderController& controller);
     HRESULT OnPauseProcessing();
     HRESULT OnResumeProcessing();

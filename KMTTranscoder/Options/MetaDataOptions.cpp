@@ -251,17 +251,18 @@ HRESULT COptionGracenoteConfig::Initialize(IKMCdRipTrackInfo* track, LONG trackI
 
 HRESULT COptionGracenoteDiscConfig::SetConfiguration(IUnknown* pConfiguration)
 {
-    m_pConfiguration = nullptr;
-    HRESULT hr = pConfiguration ? pConfiguration->QueryInterface(&m_pConfiguration) : S_OK;
+    CComPtr<IUnknown> held;
+    HRESULT hr = pConfiguration ? pConfiguration->QueryInterface(&held) : S_OK;
+    Set(m_pConfiguration, held);
     for (size_t i = 0; SUCCEEDED(hr) && i < m_tracks.size(); ++i)
     {
         LONG index = 0;
         CComPtr<IGracenoteDiscConfiguration> disc;
         CComPtr<IUnknown> configuration;
         hr = m_tracks[i]->GetTrackIndex(&index);
-        if (SUCCEEDED(hr) && m_pConfiguration)
+        if (SUCCEEDED(hr) && held)
         {
-            hr = m_pConfiguration.QueryInterface(&disc);
+            hr = held.QueryInterface(&disc);
             if (SUCCEEDED(hr))
                 hr = disc->GetTrackConfiguration(index, &configuration);
         }

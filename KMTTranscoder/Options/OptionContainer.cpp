@@ -5,6 +5,7 @@
 #include <comutils.h>
 
 #include <cwchar>
+#include <vector>
 
 namespace
 {
@@ -69,9 +70,15 @@ GUID LookupOptionInterfaceId(const wchar_t* key)
 
 void COptionContainer::ReleaseOwner()
 {
-    const ObjectLock lock(this);
-    for (const auto& [key, entry] : m_entries)
-        ReleaseOwnerOf(entry.object);
+    // Told without the lock: whoever uses the owner at that moment may ask for options.
+    std::vector<CComPtr<IUnknown>> options;
+    {
+        const ObjectLock lock(this);
+        for (const auto& [key, entry] : m_entries)
+            options.push_back(entry.object);
+    }
+    for (IUnknown* const option : options)
+        ReleaseOwnerOf(option);
 }
 
 HRESULT COptionContainer::AddOptionFromObject(const wchar_t* key, IUnknown* object)
@@ -97,13 +104,16 @@ bool COptionContainer::HasOption(const wchar_t* key) const
 HRESULT COptionContainer::RemoveOption(const wchar_t* key)
 try
 {
-    const ObjectLock lock(this);
-    const auto found = key ? m_entries.find(key) : m_entries.end();
-    if (found != m_entries.end())
+    CComPtr<IUnknown> removed;
     {
-        ReleaseOwnerOf(found->second.object);
+        const ObjectLock lock(this);
+        const auto found = key ? m_entries.find(key) : m_entries.end();
+        if (found == m_entries.end())
+            return S_OK;
+        removed.Swap(found->second.object);
         m_entries.erase(found);
     }
+    ReleaseOwnerOf(removed);
     return S_OK;
 }
 KM_END_METHOD

@@ -51,6 +51,16 @@ LONG CListSources::FindPlace(Kind kind, LONG index) const
     return -1;
 }
 
+HRESULT CListSources::RemoveItem(Kind kind, LONG index)
+{
+    CComPtr<CKMTranscoderItemConfigurator> pRemoved; // released without the lock
+    const ObjectLock lock(this);
+    const LONG place = FindPlace(kind, index);
+    pRemoved = GetItem(place);
+    RemoveChild(place);
+    return pRemoved ? S_OK : E_INVALIDARG;
+}
+
 std::wstring CListSources::MakeName(const wchar_t* format)
 {
     const ObjectLock lock(this);
@@ -68,6 +78,7 @@ LONG CListSources::FindInsertPlace(Kind kind, LONG insertBefore)
 // ----------------------------------------------------------------------------------------------------------- files
 HRESULT CListSources::GetFile(LONG index, BSTR* pUri)
 {
+    const ObjectLock lock(this);
     const LONG place = FindPlace(Kind::File, index);
     if (place < 0)
         return E_INVALIDARG;
@@ -104,11 +115,7 @@ HRESULT CListSources::AddFile(LONG lInsertBefore, BSTR bstrUri)
 HRESULT CListSources::RemoveFile(LONG index)
 try
 {
-    const ObjectLock lock(this);
-    const LONG place = FindPlace(Kind::File, index);
-    if (place < 0)
-        return E_INVALIDARG;
-    RemoveChild(place);
+    KM_TRY(RemoveItem(Kind::File, index));
     if (GetTracks().empty())
         RemoveAudioCdItems();
     return S_OK;
@@ -141,14 +148,6 @@ try
 }
 KM_END_METHOD
 
-HRESULT CListSources::RemoveTimeline(LONG index)
-{
-    const ObjectLock lock(this);
-    const LONG place = FindPlace(Kind::Timeline, index);
-    RemoveChild(place);
-    return place < 0 ? E_INVALIDARG : S_OK;
-}
-
 HRESULT CListSources::SetKaeEffectsBasePath(BSTR path)
 try
 {
@@ -169,11 +168,16 @@ std::vector<CComPtr<CKMTranscoderItemConfigurator>> CListSources::GetTracks() co
 
 void CListSources::RemoveAudioCdItems()
 {
-    for (LONG place = 0; const auto pItem = GetItem(place);)
-        if (pItem->IsAudioCD())
-            RemoveChild(place);
-        else
-            ++place;
+    std::vector<CComPtr<CKMTranscoderItemConfigurator>> removed; // released without the lock
+    {
+        const ObjectLock lock(this);
+        removed = GetTracks();
+        for (LONG place = 0; const auto pItem = GetItem(place);)
+            if (pItem->IsAudioCD())
+                RemoveChild(place);
+            else
+                ++place;
+    }
     m_pCdRipDiscAccess.Set(nullptr);
     m_pOptionContainer->RemoveOption(KMT_OPTION_GRACENOTEDISCCONFIG);
 }

@@ -29,7 +29,7 @@ public:
     HRESULT GetTimelinesCount(LONG* pCount) override { return GetCount(Kind::Timeline, pCount); }
     HRESULT GetTimelineName(LONG index, BSTR* pName) override;
     HRESULT AddTimeline(LONG lInsertBefore, IUnknown* pTimelineStream) override;
-    HRESULT RemoveTimeline(LONG index) override;
+    HRESULT RemoveTimeline(LONG index) override { return RemoveItem(Kind::Timeline, index); }
     HRESULT SetKaeEffectsBasePath(BSTR path) override;
     HRESULT SetAutoRotation(VARIANT_BOOL) override { return E_NOTIMPL; }
 
@@ -57,6 +57,7 @@ private:
     LONG FindPlace(Kind kind, LONG index) const;
     // The same, but -1 as the index is the end of the list.
     LONG FindInsertPlace(Kind kind, LONG insertBefore);
+    HRESULT RemoveItem(Kind kind, LONG index);
     std::vector<CComPtr<CKMTranscoderItemConfigurator>> GetTracks() const;
 
     std::wstring MakeName(const wchar_t* format);

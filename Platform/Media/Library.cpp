@@ -6,6 +6,8 @@
 #include "TiffPicture.h"
 #include "Windows/Paths.h"
 
+#include <wmsdk.h>
+
 #include <algorithm>
 #include <cmath>
 #include <mutex>
@@ -143,6 +145,11 @@ CodecPtr NewCodec(const AVCodec* codec)
     if (av_codec_is_decoder(codec))
         context->max_pixels = MostPixels;
     return context;
+}
+HRESULT OpenEncoder(AVCodecContext& context, const AVCodec& codec, AVDictionary** options)
+{
+    const HRESULT hr = HResultFromAv(avcodec_open2(&context, &codec, options));
+    return hr == E_FAIL || hr == E_INVALIDARG || hr == E_NOTIMPL ? NS_E_INVALID_CODEC_SETTING : hr;
 }
 void Check(int code)
 {

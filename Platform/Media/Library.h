@@ -32,6 +32,8 @@ FramePtr NewFrame();
 int GetRotation(const uint8_t* displayMatrix);
 PacketPtr NewPacket();
 CodecPtr NewCodec(const AVCodec* codec);
+// NS_E_INVALID_CODEC_SETTING when the encoder refuses its settings: jobs tell their clients that it was the encoder.
+HRESULT OpenEncoder(AVCodecContext& context, const AVCodec& codec, AVDictionary** options = nullptr);
 // AtlThrow for a failure of the library.
 void Check(int code);
 

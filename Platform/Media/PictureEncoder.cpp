@@ -1,7 +1,5 @@
 #include "PictureEncoder.h"
 
-#include <wmsdk.h>
-
 #include <algorithm>
 #include <cmath>
 #include <fstream>
@@ -68,12 +66,6 @@ std::string Escape(const std::string& value)
     for (const char c : value)
         escaped += (strchr("\\:'=", c) ? "\\" : "") + std::string(1, c);
     return escaped;
-}
-
-HRESULT WhyNotOpen(int code)
-{
-    const HRESULT hr = HResultFromAv(code);
-    return hr == E_FAIL || hr == E_INVALIDARG || hr == E_NOTIMPL ? NS_E_INVALID_CODEC_SETTING : hr;
 }
 
 // Whether so many rows can be read of 4:2:0 planes, though the picture may have less.
@@ -290,11 +282,10 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
             options.Set(row->parameters, words.c_str());
         else if (!words.empty())
             AddOptions(words, options);
-        const int code = avcodec_open2(context.get(), codec, &options);
-        if (code < 0)
+        if (const HRESULT hr = OpenEncoder(*context, *codec, &options); FAILED(hr))
         {
             Close();
-            return WhyNotOpen(code);
+            return hr;
         }
         m_duration = std::max<int64_t>(1, av_rescale_q(1, av_inv_q(context->framerate), m_timeBase));
         m_keySpacing = FromMediaTime(settings.keySpacing, m_timeBase);

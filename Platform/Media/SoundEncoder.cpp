@@ -184,8 +184,8 @@ HRESULT SoundEncoder::Open(const SoundEncoderSettings& settings, const SoundForm
             }
             context->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
             context->strict_std_compliance = FF_COMPLIANCE_EXPERIMENTAL;
-            const int code = avcodec_open2(context.get(), codec, nullptr);
-            if (code >= 0)
+            const HRESULT hr = OpenEncoder(*context, *codec);
+            if (SUCCEEDED(hr))
             {
                 m_codec = std::move(context);
                 m_bitrate = m_codec->bit_rate;
@@ -194,8 +194,8 @@ HRESULT SoundEncoder::Open(const SoundEncoderSettings& settings, const SoundForm
                 return S_OK;
             }
             bitrate = (bitrate ? bitrate : context->bit_rate) * 7 / 8;
-            if (code == AVERROR(ENOMEM) || bitrate < 8000)
-                return HResultFromAv(code);
+            if (hr == E_OUTOFMEMORY || bitrate < 8000)
+                return hr;
         }
     });
 }

@@ -6,11 +6,16 @@
 
 HRESULT COptionKavoDigitalExtraProfile::LoadProfiles(const std::source_location& caller)
 {
-    return KMRuntimeLogger::CheckCall(
-        KDHelper::GetKDProfiles().LoadProfilesFromFile(m_bstrExtraProfilePath, m_bUseOnlyExtraProfile == VARIANT_FALSE),
-        L"KDHelper::GetKDProfiles().LoadProfilesFromFile(m_bstrExtraProfilePath, "
-        L"m_bUseOnlyExtraProfile != VARIANT_FALSE ? false : true)",
-        caller);
+    CComBSTR path;
+    VARIANT_BOOL useOnly = VARIANT_FALSE;
+    KM_TRY(GetText(m_bstrExtraProfilePath, &path));
+    KM_TRY(GetUseOnlyExtraProfile(&useOnly));
+    if (IsEmptyString(path))
+        return S_OK;
+    return KMRuntimeLogger::CheckCall(KDHelper::GetKDProfiles().LoadProfilesFromFile(path, useOnly == VARIANT_FALSE),
+                                      L"KDHelper::GetKDProfiles().LoadProfilesFromFile(m_bstrExtraProfilePath, "
+                                      L"m_bUseOnlyExtraProfile != VARIANT_FALSE ? false : true)",
+                                      caller);
 }
 
 HRESULT COptionKavoDigitalExtraProfile::GetExtraProfilePath(BSTR* pPath)
@@ -38,9 +43,7 @@ KM_END_METHOD
 HRESULT COptionKavoDigitalExtraProfile::SetUseOnlyExtraProfile(VARIANT_BOOL onlyExtra)
 try
 {
-    m_bUseOnlyExtraProfile = onlyExtra;
-    if (IsEmptyString(m_bstrExtraProfilePath))
-        return S_OK;
+    Set(m_bUseOnlyExtraProfile, onlyExtra);
     return LoadProfiles();
 }
 KM_END_METHOD

@@ -1,4 +1,5 @@
 // What happens while a graph runs: its events, pauses and the end.
+#include "Support/FakeFilters.h"
 #include "Support/ItemFixture.h"
 
 #include <wmsdk.h>
@@ -15,6 +16,13 @@ public:
     {
         EXPECT_EQ(CComQIPtr<IMediaEventSink>(m_pGraphBuilder)->Notify(code, parameter, 0), S_OK);
     }
+    void Add(IBaseFilter* filter) { EXPECT_EQ(m_pGraphBuilder->AddFilter(filter, L"added"), S_OK); }
+};
+
+class RefusingEncoder : public FakeFilter
+{
+public:
+    HRESULT Pause() override { return NS_E_INVALID_CODEC_SETTING; }
 };
 
 class RunLoop : public ItemTest
@@ -61,6 +69,19 @@ TEST_F(RunLoop, EndsWithTheFirstFatalEvent)
         EXPECT_EQ(GetProgress() == 1.0, result == S_OK);
         EXPECT_EQ(processor.StopGraph(), S_OK);
     }
+}
+
+TEST_F(RunLoop, TellsWhyItCannotStart)
+{
+    AddSound(1);
+    progress = Make<CTranscoderProgress>().p;
+    EventProcessor processor(progress, GetItem(), folder.WidePath("song.wav").c_str(),
+                             folder.WidePath("out.wav").c_str());
+    ASSERT_EQ(processor.CreateGraph(), S_OK);
+    processor.Add(new RefusingEncoder);
+    EXPECT_EQ(processor.StartGraph(), NS_E_INVALID_CODEC_SETTING);
+    EXPECT_EQ(GetError(), KMT_Error_BuildEncoderGraph);
+    EXPECT_EQ(processor.StopGraph(), S_OK);
 }
 
 TEST_F(RunLoop, FailsWithTheErrorOfTheWindowsMediaWriter)

@@ -2,6 +2,7 @@
 
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "Support/FakeItems.h"
+#include "Support/Waiting.h"
 
 namespace
 {
@@ -17,6 +18,12 @@ std::vector<std::wstring> KeysOf(IKMTranscoderOptions* options)
     return keys;
 }
 
+class OwnedOption : public COptionSetOrder, public IOwnedOption
+{
+public:
+    void ReleaseOwner() override { then(); }
+    std::function<void()> then;
+};
 } // namespace
 
 TEST(OptionContainer, ListsKeysByCharacter)
@@ -88,4 +95,22 @@ TEST(OptionContainer, FindsTheOutputStreamOfAnItem)
     EXPECT_TRUE(HasItemOutputStream(item));
     EXPECT_EQ(GetItemOutputStream(item, &found), S_OK);
     EXPECT_EQ(found.p, stream.p);
+}
+
+// Somebody may use the owner at that moment, and the owner waits for them.
+TEST(OptionContainer, AnswersWhileItsOwnerDies)
+{
+    const auto options = Make<COptionContainer>();
+    const auto option = Make<OwnedOption>();
+    std::future<HRESULT> answer;
+    option->then = [&] {
+        answer = std::async(std::launch::async, [&] {
+            LONG count = 0;
+            return options->GetCount(&count);
+        });
+        EXPECT_EQ(answer.wait_for(std::chrono::milliseconds(Patience)), std::future_status::ready);
+    };
+    options->AddOptionFromObject(KMT_OPTION_SETORDER, option);
+    options->ReleaseOwner();
+    option->then = [] {};
 }

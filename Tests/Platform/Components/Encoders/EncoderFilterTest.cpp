@@ -1,6 +1,7 @@
 // The picture encoders that stand in front of other muxers.
 #include "Components/KavoDigital/Profile.h"
 #include "Media/PictureEncoder.h"
+#include "Media/SoundEncoder.h"
 #include "Support/MediaGraph.h"
 
 #include <KavoEncoder.h>
@@ -45,10 +46,12 @@ TEST(AvcEncoderFilter, RepeatsItsHeadersForStreams)
 }
 
 // A job tells its client that it was the encoder.
-TEST(PictureEncoder, TellsThatItRefuses)
+TEST(Encoders, TellThatTheyRefuse)
 {
-    Media::PictureEncoder encoder;
-    EXPECT_EQ(encoder.Open({.codec = AV_CODEC_ID_MPEG4}, {.width = 9000, .height = 64}), NS_E_INVALID_CODEC_SETTING);
+    Media::PictureEncoder pictures;
+    Media::SoundEncoder sound;
+    EXPECT_EQ(pictures.Open({.codec = AV_CODEC_ID_MPEG4}, {.width = 9000, .height = 64}), NS_E_INVALID_CODEC_SETTING);
+    EXPECT_EQ(sound.Open({.codec = AV_CODEC_ID_WMAV2}, {AV_SAMPLE_FMT_FLTP, 96000, 2}), NS_E_INVALID_CODEC_SETTING);
 }
 
 class PacketKeeper : public CMediaSink
