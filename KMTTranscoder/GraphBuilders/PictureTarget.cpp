@@ -1,4 +1,4 @@
-#include "KMTTranscoder/GraphBuilders/Transform/PictureTarget.h"
+#include "KMTTranscoder/GraphBuilders/PictureTarget.h"
 
 #include "KMTTranscoder/Helper/PixelAspect.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
