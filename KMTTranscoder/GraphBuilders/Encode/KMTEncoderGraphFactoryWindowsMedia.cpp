@@ -35,13 +35,11 @@ public:
     bool CanValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
                             IKMTranscoderProfile* pProfile) override
     {
-        if (!pObjectInfo || !pProfile || !IsWindowsMediaAvailable())
+        if (!pObjectInfo || !pProfile || !IsWindowsMediaType(wszProfileType) || !IsWindowsMediaAvailable())
             return false;
-        if (IsEqualString(wszProfileType, KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA))
-            return GraphBuilders::GetSourceMediaType(pObjectInfo).IsAudio();
-        if (IsEqualString(wszProfileType, KMT_PROFILETYPE_VIDEO_WINDOWSMEDIA))
-            return GraphBuilders::GetSourceMediaType(pObjectInfo).IsVideo();
-        return IsEqualString(wszProfileType, KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC);
+        const TargetFormat::Source needed = FindTargetFormat(wszProfileType).source;
+        const CObjectMediaType source = GraphBuilders::GetSourceMediaType(pObjectInfo);
+        return needed == TargetFormat::Any || (needed == TargetFormat::Sound ? source.IsAudio() : source.IsVideo());
     }
     HRESULT ValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
                             const wchar_t* wszProfileType, IKMTranscoderProfile* pProfile) override;
