@@ -233,7 +233,8 @@ HRESULT CKMTranscoderItem::RunGraph(HANDLE hStopEvent)
     return m_run.Wait(controller, hStopEvent);
 }
 
-// A start or a stop that lies outside the source is dropped. A source that tells no length takes both as they are.
+// Here a start or a stop that lies outside the source is dropped, each for itself. A source that tells no length takes
+// both as they are.
 HRESULT CKMTranscoderItem::RestrictDurationByRange()
 {
     CComPtr<IKMTranscoderOptionRange> pRange;
@@ -248,9 +249,7 @@ HRESULT CKMTranscoderItem::RestrictDurationByRange()
         m_nRangeBegin = 0;
     if (m_nRangeEnd <= m_nRangeBegin || isBeyond(m_nRangeEnd))
         m_nRangeEnd = -1;
-    m_llDuration = std::max<LONGLONG>(0, (m_nRangeEnd < 0 ? duration : m_nRangeEnd) - m_nRangeBegin);
-    const HRESULT hr = SeekToRange();
-    return HasRange() ? hr : S_OK;
+    return CutToRange(duration);
 }
 
 bool CKMTranscoderItem::ExcusesError()
