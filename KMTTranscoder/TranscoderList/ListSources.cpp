@@ -188,7 +188,7 @@ try
     if (newPath.Length())
     {
         RemoveAudioCdItems();
-        KM_TRY(OpenAudioCd(newPath, *m_pRootProgress, &pDiscAccess));
+        KM_TRY(OpenAudioCd(newPath, *m_pRootProgress, pDiscAccess));
         KM_TRY(LoadCdRipDiscAccess(pDiscAccess));
     }
     m_bstrDrivePath = newPath;

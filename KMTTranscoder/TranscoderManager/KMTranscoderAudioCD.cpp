@@ -116,7 +116,7 @@ HRESULT CKMTranscoderAudioCD::OnSetSourcePath(BSTR bstrPath)
     if (!bstrPath)
         return E_POINTER;
     m_pCdRipDiscAccess = nullptr;
-    KM_TRY(OpenAudioCd(bstrPath, *m_pRootProgress, &m_pCdRipDiscAccess));
+    KM_TRY(OpenAudioCd(bstrPath, *m_pRootProgress, m_pCdRipDiscAccess));
     return ReportDisc(LoadAudioCD());
 }
 
