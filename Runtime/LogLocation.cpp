@@ -67,6 +67,7 @@ constexpr LoggedName loggedNames[] = {
     {L"CListWorker", list, L"CKMTranscoderList"},
     {L"CKMTTranscoderDirectShowDefault", L"GraphBuilders\\KMTTranscoderDirectShowDefault"},
     {L"CKMTTranscoderPictureGdiPlus", L"KMTTranscoderPictureGdiPlus"},
+    {L"PictureTranscoding", L"KMTTranscoderPictureGdiPlus", L"CKMTTranscoderPictureGdiPlus"},
     {L"COptionKavoDigitalExtraProfile", L"Options\\OptionKavoDigitalExtraProfile"},
     {L"KDHelper", L"Helper\\KMTKavoDigitalHelper"},
 };

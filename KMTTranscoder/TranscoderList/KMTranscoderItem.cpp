@@ -181,14 +181,14 @@ HRESULT CKMTranscoderItem::AppendTransformPart()
                                                          m_videoPinList, m_audioPinList);
 }
 
-HRESULT CKMTranscoderItem::AppendEncoderPart()
+HRESULT CKMTranscoderItem::AppendEncoderPart(const Location& caller)
 {
     if (!m_pGraphFactoryRegistry->IsEncodingSupported(m_pOptions, m_pObjectInfo, m_profileWrapper))
         return E_FAIL;
     PinList subpicturePins;
-    return KM_CALL(m_pGraphFactoryRegistry->AppendEncoderGraph(m_pOptions, m_pObjectInfo, m_profileWrapper,
-                                                               m_pGraphBuilder, m_videoPinList, m_audioPinList,
-                                                               subpicturePins, &m_pFileWriter));
+    return KM_CALL_AT(caller, m_pGraphFactoryRegistry->AppendEncoderGraph(
+                                  m_pOptions, m_pObjectInfo, m_profileWrapper, m_pGraphBuilder, m_videoPinList,
+                                  m_audioPinList, subpicturePins, &m_pFileWriter));
 }
 
 HRESULT CKMTranscoderItem::BuildGraph()
