@@ -3,6 +3,7 @@
 #include "KMTTranscoder/Helper/EncoderCapabilities/KMTWindowsMedia.h"
 #include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
 #include "KMTTranscoder/ItemProcessor/MediaSeekingLookup.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Runtime/Foundation.h"
 

@@ -1,4 +1,5 @@
 #include "KMTTranscoder/ProfileSchema/ProfileReading.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/KMRuntimeLogger.h"
 
 #include <KavoDiscs.h>

@@ -7,6 +7,7 @@
 #include "KMTTranscoder/TranscoderManager/KMTVideoDisc.h"
 #include "KMTTranscoder/TranscoderManager/KMVideoDvdProgressCallback.h"
 #include "Support/Com.h"
+#include "Support/RecordingLogger.h"
 
 #include <KavoDvdOperations.h>
 #include <KavoFilters.h>
@@ -363,7 +364,14 @@ TEST(DvdNodes, PassOptionsOnAndTellRefreshedResults)
 
     EXPECT_EQ(result->get_AvgTimePerFrame(&time), E_FAIL);
     EXPECT_EQ(time, 10'000'000);
-    EXPECT_EQ(result->get_CropLeft(&number), E_FAIL);
+    const RecordingLogger logger;
+    RecordingLogger::OnNewThread([&] { EXPECT_EQ(result->get_CropLeft(&number), E_FAIL); });
+    ASSERT_EQ(logger.service->lines.size(), 1U);
+    const LogLine& line = logger.service->lines[0];
+    EXPECT_EQ(line.file + L": " + line.function,
+              L"ItemConfigurator\\KMItemConfiguratorDvd: CKMItemConfiguratorDvd::get_CropLeft");
+    EXPECT_EQ(line.message, L"ERROR: hr=0x80004005 (\"Unspecified error\"), from call "
+                            L"m_MetaData.GetMetaDataValue(KMT_DVDITEM_METADATA_VIDEO_CROPLEFT, plValue)");
     item->values[KMT_DVDITEM_METADATA_VIDEO_FRAMERATE] = 23.976;
     item->values[KMT_DVDITEM_METADATA_VIDEO_CROPLEFT] = L"16";
     item->values[KMT_DVDITEM_METADATA_VIDEO_TELECINE] = true;
