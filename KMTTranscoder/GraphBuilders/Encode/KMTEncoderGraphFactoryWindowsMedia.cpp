@@ -1,6 +1,7 @@
 // The encoder part of WMA and WMV files.
 #include "Helper/FileAccess.h"
 #include "KMTTranscoder/GraphBuilders/Encode/WindowsMediaEncoding.h"
+#include "KMTTranscoder/GraphBuilders/GraphFactories.h"
 #include "KMTTranscoder/GraphBuilders/SourceInfo.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KMTWindowsMedia.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
