@@ -127,9 +127,13 @@ protected:
     ProfileHelperKind m_kind;
 };
 
-// The makers that the registry calls, in its order; each hands out a new object.
 namespace GraphBuilders
 {
+// The job goes on with a copy of a typed profile, which the factory has validated; the client's stays as it is.
+HRESULT TakeValidCopy(IKMTEncoderGraphFactory& factory, IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
+                      const wchar_t* wszProfileType, CProfileWrapper& profileWrapper);
+
+// The makers that the registry calls, in its order; each hands out a new object.
 std::unique_ptr<IKMTSourceGraphFactory> CreateSourceGraphFactoryDefault();
 std::unique_ptr<IKMTSourceGraphFactory> CreateSourceGraphFactoryRealtimeSource();
 std::unique_ptr<IKMTSourceGraphFactory> CreateSourceGraphFactoryTimeline();

@@ -1,8 +1,8 @@
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorAudioCD.h"
 
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorFile.h"
-#include "KMTTranscoder/Options/MetaDataOptions.h"
 #include "KMTTranscoder/ItemConfigurator/OptionEstimatedOutputSize.h"
+#include "KMTTranscoder/Options/MetaDataOptions.h"
 #include "KMTTranscoder/Options/ProfileOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
@@ -14,14 +14,15 @@ namespace
 constexpr LONG BlocksPerSecond = 75;
 } // namespace
 
-HRESULT OpenAudioCd(BSTR bstrPath, CTranscoderProgress& root, IKMCdRipDiscAccess** ppDisc,
+HRESULT OpenAudioCd(BSTR bstrPath, CTranscoderProgress& root, CComPtr<IKMCdRipDiscAccess>& pCdRipDiscAccess,
                     const KMRuntimeLogger::Location& caller)
 {
     CComPtr<IKMCdRipDiscAccessFactory> pDiscAccessFactory;
     HRESULT hr = KM_CALL_AT(caller, pDiscAccessFactory.CoCreateInstance(CLSID_KMCdRipDiscAccessFactory));
     if (FAILED(hr))
         root.SetErrorCode(KMT_Error_ComponentMissing);
-    else if (hr = KM_CALL_AT(caller, pDiscAccessFactory->CreateDiscAccessFromDrive(bstrPath, 0, NULL, ppDisc));
+    else if (hr = KM_CALL_AT(caller,
+                             pDiscAccessFactory->CreateDiscAccessFromDrive(bstrPath, 0, NULL, &pCdRipDiscAccess));
              FAILED(hr))
         root.SetErrorCode(KMT_Error_NotValidCD);
     return hr;

@@ -11,7 +11,7 @@
 class CTranscoderProgress;
 
 // The disc in a drive, or that of an image. A failure gives the root its code.
-HRESULT OpenAudioCd(BSTR bstrPath, CTranscoderProgress& root, IKMCdRipDiscAccess** ppDisc,
+HRESULT OpenAudioCd(BSTR bstrPath, CTranscoderProgress& root, CComPtr<IKMCdRipDiscAccess>& pCdRipDiscAccess,
                     const KMRuntimeLogger::Location& caller = KMRuntimeLogger::Location::current());
 // In their order, until one fails. Data tracks count in the index.
 HRESULT ForEachAudioTrack(IKMCdRipDiscInfo* pDiscInfo,

@@ -1,7 +1,7 @@
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorBase.h"
 
-#include "KMTTranscoder/Options/MetaDataOptions.h"
 #include "KMTTranscoder/ItemConfigurator/OptionEstimatedOutputSize.h"
+#include "KMTTranscoder/Options/MetaDataOptions.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 

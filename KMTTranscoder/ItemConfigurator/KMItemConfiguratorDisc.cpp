@@ -1,12 +1,11 @@
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorDisc.h"
 
-#include "KMTTranscoder/Options/ListOptions.h"
 #include "KMTTranscoder/ItemConfigurator/OptionEstimatedOutputSize.h"
+#include "KMTTranscoder/Options/ListOptions.h"
 #include "KMTTranscoder/Options/ProfileOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
-#include "Runtime/KMRuntimeLogger.h"
 
 #include <algorithm>
 
@@ -92,7 +91,7 @@ HRESULT CKMItemConfiguratorDisc::InitializeRoot(IVideoDisc* pDisc)
                                                      [&](auto& option) { return option.Initialize(this); });
 }
 
-HRESULT CKMItemConfiguratorDisc::InitializeNode(IVideoDiscItem* pItem)
+HRESULT CKMItemConfiguratorDisc::InitializeNode(IVideoDiscItem* pItem, const Location& location)
 {
     CComBSTR type;
     m_pDiscItem = pItem;
@@ -103,10 +102,10 @@ HRESULT CKMItemConfiguratorDisc::InitializeNode(IVideoDiscItem* pItem)
     if (row == m_kind.types.end())
         return S_OK;
     m_type = row->type;
-    return AddOptions(row->options);
+    return AddOptions(row->options, location);
 }
 
-HRESULT CKMItemConfiguratorDisc::AddOptions(int options)
+HRESULT CKMItemConfiguratorDisc::AddOptions(int options, const Location& location)
 {
     KM_TRY(AddOption<COptionUseItem>(KMT_OPTION_USEITEM,
                                      [&](auto& option) { return option.SetUseItem(options & StartsUsed ? 1 : 0); }));
@@ -115,14 +114,14 @@ HRESULT CKMItemConfiguratorDisc::AddOptions(int options)
     if (options & HasOrder)
         KM_TRY(AddOption<COptionSetOrder>(KMT_OPTION_SETORDER));
     if (options & HasOutput)
-        KM_TRY(AddOutputOptions());
+        KM_TRY(AddOutputOptions(location));
     if (options & HasChapters)
-        KM_CHECK_CALL(
-            AddOption<COptionChapters>(KMT_OPTION_CHAPTERS, [&](auto& option) { return ReadChapters(option); }));
+        KM_CHECK_CALL_AT(location, AddOption<COptionChapters>(KMT_OPTION_CHAPTERS,
+                                                              [&](auto& option) { return ReadChapters(option); }));
     return S_OK;
 }
 
-HRESULT CKMItemConfiguratorDisc::AddOutputOptions()
+HRESULT CKMItemConfiguratorDisc::AddOutputOptions(const Location& location)
 {
     LONG video = 0, audio = 0, subtitles = 0;
     CountStreams(video, audio, subtitles);
@@ -135,8 +134,8 @@ HRESULT CKMItemConfiguratorDisc::AddOutputOptions()
         return option.SetDefaultType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC);
     }));
     KM_TRY(AddOption<COptionCrop>(KMT_OPTION_CROP));
-    KM_CHECK_CALL(AddOption<COptionWatermark>(KMT_OPTION_WATERMARK));
-    KM_CHECK_CALL(AddOption<COptionSubtitle>(KMT_OPTION_SUBTITLE));
+    KM_CHECK_CALL_AT(location, AddOption<COptionWatermark>(KMT_OPTION_WATERMARK));
+    KM_CHECK_CALL_AT(location, AddOption<COptionSubtitle>(KMT_OPTION_SUBTITLE));
     KM_TRY(AddOption<COptionRange>(KMT_OPTION_RANGE));
     ULONG duration = 0;
     KM_TRY(m_MetaData.GetMetaDataValue(m_kind.durationKey, &duration));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorBase.h"
+#include "Runtime/KMRuntimeLogger.h"
 
 #include <KavoVideoDiscs.h>
 
@@ -49,6 +50,8 @@ public:
     std::wstring Describe();
 
 protected:
+    using Location = KMRuntimeLogger::Location;
+
     // The options that a type of node has, beside the use flag.
     enum Options
     {
@@ -76,7 +79,7 @@ protected:
     // The tree of a disc, with a root of that class.
     template <class Root> static HRESULT CreateTree(IVideoDisc* pDisc, CKMItemConfiguratorDisc** ppRoot);
     HRESULT InitializeRoot(IVideoDisc* pDisc);
-    HRESULT InitializeNode(IVideoDiscItem* pItem);
+    HRESULT InitializeNode(IVideoDiscItem* pItem, const Location& location = Location::current());
     // Makes and appends the node of the child item at that place.
     virtual HRESULT AddDiscChild(LONG index, IVideoDiscItem* pItem) = 0;
 
@@ -85,8 +88,8 @@ protected:
 private:
     HRESULT ReadMetaData();
     HRESULT Mirror();
-    HRESULT AddOptions(int options);
-    HRESULT AddOutputOptions();
+    HRESULT AddOptions(int options, const Location& location);
+    HRESULT AddOutputOptions(const Location& location);
     HRESULT ReadChapters(IKMTranscoderOptionChapters& option);
     void CountStreams(LONG& video, LONG& audio, LONG& subtitles) const;
 

@@ -80,51 +80,82 @@ public:
     HRESULT InvokeStrategy6() override { return Reduce(&Reduction::InvokeStrategy6); }
 };
 
+// The node's metadata, as long as there is the node.
+class CNodeMetaData : public COwnerLink<CMetaDataMap*>
+{
+public:
+    template <class T> HRESULT GetMetaDataValue(const wchar_t* key, T* pValue)
+    {
+        *pValue = 0;
+        return Use([&](CMetaDataMap* pMetaData) { return pMetaData->GetMetaDataValue(key, pValue); });
+    }
+};
+
 // What the disc's analysis has left in the node's metadata.
 class COptionDvdAnalysisResult : public COptionObject<IKMTranscoderOptionVideoAnalysisResult>, public IOwnedOption
 {
 public:
-    void SetMetaData(CMetaDataMap* pMetaData) { m_metaData.Set(pMetaData); }
-    void ReleaseOwner() override { m_metaData.Set(nullptr); }
+    void SetMetaData(CMetaDataMap* pMetaData) { m_MetaData.Set(pMetaData); }
+    void ReleaseOwner() override { m_MetaData.Set(nullptr); }
 
     HRESULT get_AvgTimePerFrame(LONGLONG* pllValue) override
     {
         KM_CHECK_RETVAL(pllValue);
-        double dblFramerate = 1.0;
+        double dblFramerate = 0.0;
         const HRESULT hr =
-            KMRuntimeLogger::CheckCall(Read(KMT_DVDITEM_METADATA_VIDEO_FRAMERATE, &dblFramerate),
-                                       L"m_MetaData.GetMetaDataValue(CComBSTR(KMT_DVDITEM_METADATA_VIDEO_FRAMERATE), "
-                                       L"&dblFramerate)");
+            KM_CALL(m_MetaData.GetMetaDataValue(CComBSTR(KMT_DVDITEM_METADATA_VIDEO_FRAMERATE), &dblFramerate));
         const double time = 10'000'000.0 / (dblFramerate == 0.0 ? 1.0 : dblFramerate);
         *pllValue = std::abs(time) < 9e18 ? static_cast<LONGLONG>(time) : 0;
         return hr;
     }
-// The log names the getter, its output and its key.
-#define KMT_ANALYSIS_VALUE(getter, Type, out, key)                                                                     \
-    HRESULT getter(Type* out) override                                                                                 \
-    {                                                                                                                  \
-        KM_CHECK_RETVAL(out);                                                                                          \
-        *out = 0;                                                                                                      \
-        return KMRuntimeLogger::CheckCall(Read(key, out), L"m_MetaData.GetMetaDataValue(" #key ", " #out ")");         \
+    HRESULT get_IsTelecined(VARIANT_BOOL* pbValue) override
+    {
+        KM_CHECK_RETVAL(pbValue);
+        return KM_CALL(m_MetaData.GetMetaDataValue(KMT_DVDITEM_METADATA_VIDEO_TELECINE, pbValue));
     }
-    KMT_ANALYSIS_VALUE(get_IsTelecined, VARIANT_BOOL, pbValue, KMT_DVDITEM_METADATA_VIDEO_TELECINE)
-    KMT_ANALYSIS_VALUE(get_IsInterlaced, VARIANT_BOOL, pbValue, KMT_DVDITEM_METADATA_VIDEO_INTERLACED)
-    KMT_ANALYSIS_VALUE(get_IsTopFieldFirst, VARIANT_BOOL, pbValue, KMT_DVDITEM_METADATA_VIDEO_TOPFIELDFIRST)
-    KMT_ANALYSIS_VALUE(get_Width, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_WIDTH)
-    KMT_ANALYSIS_VALUE(get_Height, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_HEIGHT)
-    KMT_ANALYSIS_VALUE(get_CropTop, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_CROPTOP)
-    KMT_ANALYSIS_VALUE(get_CropLeft, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_CROPLEFT)
-    KMT_ANALYSIS_VALUE(get_CropRight, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_CROPRIGHT)
-    KMT_ANALYSIS_VALUE(get_CropBottom, LONG, plValue, KMT_DVDITEM_METADATA_VIDEO_CROPBOTTOM)
-#undef KMT_ANALYSIS_VALUE
+    HRESULT get_IsInterlaced(VARIANT_BOOL* pbValue) override
+    {
+        KM_CHECK_RETVAL(pbValue);
+        return KM_CALL(m_MetaData.GetMetaDataValue(KMT_DVDITEM_METADATA_VIDEO_INTERLACED, pbValue));
+    }
+    HRESULT get_IsTopFieldFirst(VARIANT_BOOL* pbValue) override
+    {
+        KM_CHECK_RETVAL(pbValue);
+        return KM_CALL(m_MetaData.GetMetaDataValue(KMT_DVDITEM_METADATA_VIDEO_TOPFIELDFIRST, pbValue));
+    }
+    HRESULT get_Width(LONG* plValue) override
+    {
+        KM_CHECK_RETVAL(plValue);
+        return KM_CALL(m_MetaData.GetMetaDataValue(KMT_DVDITEM_METADATA_VIDEO_WIDTH, plValue));
+    }
+    HRESULT get_Height(LONG* plValue) override
+    {
+        KM_CHECK_RETVAL(plValue);
+        return KM_CALL(m_MetaData.GetMetaDataValue(KMT_DVDITEM_METADATA_VIDEO_HEIGHT, plValue));
+    }
+    HRESULT get_CropTop(LONG* plValue) override
+    {
+        KM_CHECK_RETVAL(plValue);
+        return KM_CALL(m_MetaData.GetMetaDataValue(KMT_DVDITEM_METADATA_VIDEO_CROPTOP, plValue));
+    }
+    HRESULT get_CropLeft(LONG* plValue) override
+    {
+        KM_CHECK_RETVAL(plValue);
+        return KM_CALL(m_MetaData.GetMetaDataValue(KMT_DVDITEM_METADATA_VIDEO_CROPLEFT, plValue));
+    }
+    HRESULT get_CropRight(LONG* plValue) override
+    {
+        KM_CHECK_RETVAL(plValue);
+        return KM_CALL(m_MetaData.GetMetaDataValue(KMT_DVDITEM_METADATA_VIDEO_CROPRIGHT, plValue));
+    }
+    HRESULT get_CropBottom(LONG* plValue) override
+    {
+        KM_CHECK_RETVAL(plValue);
+        return KM_CALL(m_MetaData.GetMetaDataValue(KMT_DVDITEM_METADATA_VIDEO_CROPBOTTOM, plValue));
+    }
 
 private:
-    template <class T> HRESULT Read(const wchar_t* key, T* pValue)
-    {
-        return m_metaData.Use([&](CMetaDataMap* pMetaData) { return pMetaData->GetMetaDataValue(key, pValue); });
-    }
-
-    COwnerLink<CMetaDataMap*> m_metaData;
+    CNodeMetaData m_MetaData;
 };
 
 class CKMItemConfiguratorDvd : public CKMItemConfiguratorDvdRoot

@@ -1,9 +1,9 @@
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorTimeline.h"
 
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorFile.h"
+#include "KMTTranscoder/ItemConfigurator/OptionEstimatedOutputSize.h"
 #include "KMTTranscoder/Options/ListOptions.h"
 #include "KMTTranscoder/Options/MetaDataOptions.h"
-#include "KMTTranscoder/ItemConfigurator/OptionEstimatedOutputSize.h"
 #include "KMTTranscoder/Options/ProfileOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "Runtime/Foundation.h"
@@ -94,17 +94,18 @@ HRESULT CKMItemConfiguratorTimeline::Initialize(IUnknown* pTimeline, BSTR bstrKa
     return AddCommonOptions(facts);
 }
 
-HRESULT CKMItemConfiguratorTimeline::AddPictureOptions()
+HRESULT CKMItemConfiguratorTimeline::AddPictureOptions(const KMRuntimeLogger::Location& location)
 {
     const auto setStart = [&](COptionSubtitle& option) { return option.SetSubtitleInt64(m_llStart); };
-    KM_CHECK_CALL(AddOption<COptionCrop>(KMT_OPTION_CROP));
-    KM_CHECK_CALL(AddOption<COptionWatermark>(KMT_OPTION_WATERMARK));
-    KM_CHECK_CALL(AddOption<COptionSubtitle>(KMT_OPTION_SUBTITLE, setStart));
-    KM_CHECK_CALL(AddOption<COptionAudioOnly>(KMT_OPTION_AUDIO_ONLY));
-    return KM_CALL(AddOption<COptionAutoRotation>(KMT_OPTION_AUTOROTATION));
+    KM_CHECK_CALL_AT(location, AddOption<COptionCrop>(KMT_OPTION_CROP));
+    KM_CHECK_CALL_AT(location, AddOption<COptionWatermark>(KMT_OPTION_WATERMARK));
+    KM_CHECK_CALL_AT(location, AddOption<COptionSubtitle>(KMT_OPTION_SUBTITLE, setStart));
+    KM_CHECK_CALL_AT(location, AddOption<COptionAudioOnly>(KMT_OPTION_AUDIO_ONLY));
+    return KM_CALL_AT(location, AddOption<COptionAutoRotation>(KMT_OPTION_AUTOROTATION));
 }
 
-HRESULT CKMItemConfiguratorTimeline::AddCommonOptions(const TimelineFacts& facts)
+HRESULT CKMItemConfiguratorTimeline::AddCommonOptions(const TimelineFacts& facts,
+                                                      const KMRuntimeLogger::Location& location)
 {
     KM_TRY(AddOption<COptionGetSourceInfo>(KMT_OPTION_GETSOURCEINFO, [&](auto& option) {
         option.SetSource({.uri = m_strSourceUri, .isTimeline = true});
@@ -115,7 +116,7 @@ HRESULT CKMItemConfiguratorTimeline::AddCommonOptions(const TimelineFacts& facts
     KM_TRY(AddOption<COptionUseItem>(KMT_OPTION_USEITEM));
     KM_TRY(AddOption<COptionEditMetaData>(KMT_OPTION_EDITMETADATA,
                                           [&](auto& option) { return option.Initialize(&m_MetaData); }));
-    KM_CHECK_CALL(AddOption<COptionRange>(KMT_OPTION_RANGE));
+    KM_CHECK_CALL_AT(location, AddOption<COptionRange>(KMT_OPTION_RANGE));
     KM_TRY(AddOption<COptionGenericProfile>(KMT_OPTION_GENERICPROFILE, [&](auto& option) {
         return AllowFileProfileTypes(option, facts.hasVideo, facts.hasAudio);
     }));

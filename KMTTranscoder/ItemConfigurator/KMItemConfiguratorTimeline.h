@@ -3,6 +3,7 @@
 
 #include "KMTTranscoder/Helper/Timelines.h"
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorBase.h"
+#include "Runtime/KMRuntimeLogger.h"
 
 class CKMItemConfiguratorTimelineRoot : public CKMItemConfiguratorBase
 {
@@ -34,8 +35,10 @@ public:
 private:
     HRESULT InitializeFromUri(BSTR bstrUri, BSTR bstrKaeEffectsBasePath);
     HRESULT InitializeFromStream(IStream* pTimelineStream, BSTR bstrKaeEffectsBasePath);
-    HRESULT AddPictureOptions();
-    HRESULT AddCommonOptions(const TimelineFacts& facts);
+    // They log as their caller.
+    HRESULT AddPictureOptions(const KMRuntimeLogger::Location& location = KMRuntimeLogger::Location::current());
+    HRESULT AddCommonOptions(const TimelineFacts& facts,
+                             const KMRuntimeLogger::Location& location = KMRuntimeLogger::Location::current());
 
     std::wstring m_strSourceUri;
     bool m_bVideo = false;

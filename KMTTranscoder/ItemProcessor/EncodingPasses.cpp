@@ -1,24 +1,25 @@
 #include "KMTTranscoder/ItemProcessor/EncodingPasses.h"
 
-#include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KMTWindowsMedia.h"
+#include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
 #include "KMTTranscoder/ItemProcessor/MediaSeekingLookup.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Runtime/Foundation.h"
 
 #include <KavoEncoder.h>
 #include <KavoFilters.h>
 
-bool CEncodingPasses::IsTwoPassAac() const
+bool CEncodingPasses::IsFirstPassWritten() const
 {
-    return m_graph.m_nPassCount >= 2 && m_graph.IsProfileType(KMT_PROFILETYPE_AUDIO_AAC);
+    return m_graph.m_nPassCount >= 2 && m_graph.m_profileWrapper.GetTargetFormat().writesFirstPass;
 }
 
 HRESULT CEncodingPasses::BindTarget(bool throughStream)
 {
     if (m_graph.m_nPassCount >= 2)
         KM_CHECK_CALL(CheckTempFolder());
-    return IsTwoPassAac() ? PrepareFirstAacPass() : m_target.Bind(throughStream);
+    return IsFirstPassWritten() ? PrepareWrittenFirstPass() : m_target.Bind(throughStream);
 }
 
 // Encoders don't tell that it is their notes between the passes that they can't write.
@@ -37,16 +38,16 @@ HRESULT CEncodingPasses::CheckTempFolder()
 
 HRESULT CEncodingPasses::Prepare(ULONG pass)
 {
-    if (pass < 2)
+    if (pass != 2)
         return S_OK;
-    if (IsTwoPassAac())
-        return PrepareLastAacPass();
-    if (pass == 2 && m_graph.IsProfileType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC))
-        return PrepareKavoDigitalSecondPass();
-    return pass == 2 && KMTWindowsMedia::IsAsfWriter(m_graph.m_pFileWriter) ? PrepareWindowsMediaSecondPass() : S_OK;
+    if (IsFirstPassWritten())
+        return PrepareLastPass();
+    if (const CComQIPtr<IKDProfileExchange> pWriter(m_graph.m_pFileWriter); pWriter)
+        return PrepareKavoDigitalSecondPass(pWriter);
+    return KMTWindowsMedia::IsAsfWriter(m_graph.m_pFileWriter) ? PrepareWindowsMediaSecondPass() : S_OK;
 }
 
-HRESULT CEncodingPasses::PrepareFirstAacPass()
+HRESULT CEncodingPasses::PrepareWrittenFirstPass()
 {
     m_strPassFilePath = MakeTempFile(GetTempFolder(), L"AAC");
     m_strStatisticsFilePath = MakeTempFile(GetTempFolder(), L"AAC");
@@ -55,7 +56,7 @@ HRESULT CEncodingPasses::PrepareFirstAacPass()
     return S_OK;
 }
 
-HRESULT CEncodingPasses::PrepareLastAacPass()
+HRESULT CEncodingPasses::PrepareLastPass()
 {
     KM_TRY(m_graph.Stop());
     KM_TRY(m_target.Bind(false));
@@ -72,17 +73,13 @@ HRESULT CEncodingPasses::SetEncoderPass(LONG pass)
     return encoder->SetPassFile(m_strStatisticsFilePath.c_str());
 }
 
-HRESULT CEncodingPasses::PrepareKavoDigitalSecondPass()
+HRESULT CEncodingPasses::PrepareKavoDigitalSecondPass(IKDProfileExchange* pWriter)
 {
-    CComPtr<IKDProfileExchange> exchange;
     CComPtr<IKDProfile> profile;
-    if (!m_graph.m_pFileWriter)
-        return E_POINTER;
     KM_TRY(m_graph.Stop());
-    KM_TRY(m_graph.m_pFileWriter.QueryInterface(&exchange));
-    KM_TRY(exchange->GetProfile(&profile));
+    KM_TRY(pWriter->GetProfile(&profile));
     KM_TRY(profile->SetRateControlMode(KDRateControl_TwoPassSecond));
-    KM_TRY(exchange->SetProfile(profile));
+    KM_TRY(pWriter->SetProfile(profile));
     return m_graph.RunFrom(m_graph.m_nRangeBegin);
 }
 
@@ -100,12 +97,9 @@ HRESULT CEncodingPasses::PrepareWindowsMediaSecondPass()
 
 void CEncodingPasses::DeleteEncoderFiles()
 {
-    if (m_graph.m_nPassCount < 2 || !m_graph.m_pFileWriter ||
-        !m_graph.IsProfileType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC))
-        return;
     CComPtr<IKDProfile> profile;
-    if (const CComQIPtr<IKDProfileExchange> exchange(m_graph.m_pFileWriter); exchange)
-        exchange->GetProfile(&profile);
+    if (const CComQIPtr<IKDProfileExchange> pWriter(m_graph.m_pFileWriter); pWriter && m_graph.m_nPassCount >= 2)
+        pWriter->GetProfile(&profile);
     KDHelper::DeleteTwoPassFiles(profile, m_graph.m_nVideoStreamCount, m_graph.m_nAudioStreamCount);
 }
 

@@ -3,6 +3,8 @@
 
 #include "KMTTranscoder/ItemProcessor/GraphTarget.h"
 
+struct IKDProfileExchange;
+
 class CEncodingPasses
 {
 public:
@@ -17,11 +19,11 @@ public:
     void DeleteFiles();
 
 private:
-    bool IsTwoPassAac() const;
+    bool IsFirstPassWritten() const;
     HRESULT CheckTempFolder();
-    HRESULT PrepareFirstAacPass();
-    HRESULT PrepareLastAacPass();
-    HRESULT PrepareKavoDigitalSecondPass();
+    HRESULT PrepareWrittenFirstPass();
+    HRESULT PrepareLastPass(); // after a written one
+    HRESULT PrepareKavoDigitalSecondPass(IKDProfileExchange* pWriter);
     HRESULT PrepareWindowsMediaSecondPass();
     HRESULT SetEncoderPass(LONG pass);
 

@@ -64,7 +64,6 @@ private:
     CGraphTarget m_target;
     CEncodingPasses m_passes{m_graph, m_target};
     CComPtr<IUnknown> m_pStatusCallback; // of the Windows Media writer
-    CComPtr<IMediaEventEx> m_pEvents;
     HANDLE m_hWakeEvent = nullptr;
     bool m_bPassIsDone = false, m_bFinished = false;
     std::atomic<HRESULT> m_hrInternalError{S_OK};

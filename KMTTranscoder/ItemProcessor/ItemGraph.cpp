@@ -10,6 +10,8 @@
 #include <comutils.h>
 #include <wmsdk.h>
 
+#include <algorithm>
+
 HRESULT ItemGraph::SetProfile(const CProfileWrapper& profileWrapper)
 {
     CComPtr<IKMTranscoderProfileGeneric> pGeneric;
@@ -25,12 +27,7 @@ HRESULT ItemGraph::SetProfile(const CProfileWrapper& profileWrapper)
     if (pTyped && SUCCEEDED(pTyped->CloneProfile(&pClone)) && pClone)
         pTyped = pClone;
     m_profileWrapper = CProfileWrapper(pTyped, pGeneric);
-    return m_profileWrapper.GetProfileType(&m_bstrProfileType);
-}
-
-bool ItemGraph::IsProfileType(const wchar_t* wszProfileType) const
-{
-    return IsEqualString(m_bstrProfileType, wszProfileType);
+    return pTyped || pGeneric ? S_OK : E_POINTER;
 }
 
 bool ItemGraph::IsWindowsMedia() const
@@ -38,7 +35,7 @@ bool ItemGraph::IsWindowsMedia() const
     return m_profileWrapper.GetTargetFormat().isWindowsMedia;
 }
 
-void ItemGraph::LogGraph(const std::source_location& caller)
+void ItemGraph::LogGraph(const Location& caller)
 {
     if (!KMRuntimeLogger::IsLoggerAvailable())
         return;
@@ -60,15 +57,24 @@ HRESULT ItemGraph::RunFrom(LONGLONG position)
     return CComQIPtr<IMediaControl>(m_pGraphBuilder)->Run();
 }
 
-HRESULT ItemGraph::SeekToRange()
+HRESULT ItemGraph::CutToRange(LONGLONG sourceDuration, const Location& caller)
 {
-    const auto seek = [this](IUnknown* object) -> HRESULT {
+    const bool toEnd = m_nRangeEnd < 0 || (sourceDuration > 0 && m_nRangeEnd >= sourceDuration);
+    m_llDuration = std::max<LONGLONG>(0, (toEnd ? sourceDuration : m_nRangeEnd) - m_nRangeBegin);
+    // Also where the range seems to hold all: what a source tells of its length may be a guess.
+    const HRESULT hr = SeekToRange(caller);
+    return toEnd && m_nRangeBegin == 0 ? S_OK : hr;
+}
+
+HRESULT ItemGraph::SeekToRange(const Location& caller)
+{
+    const auto seek = [&](IUnknown* object) -> HRESULT {
         CComPtr<IMediaSeeking> pMediaSeeking;
-        KM_CHECK_CALL(object->QueryInterface(&pMediaSeeking));
-        KM_CHECK_CALL(pMediaSeeking->SetTimeFormat(&TIME_FORMAT_MEDIA_TIME));
-        KM_CHECK_CALL(
-            pMediaSeeking->SetPositions(&m_nRangeBegin, AM_SEEKING_AbsolutePositioning, &m_nRangeEnd,
-                                        m_nRangeEnd <= -1 ? AM_SEEKING_NoPositioning : AM_SEEKING_AbsolutePositioning));
+        KM_CHECK_CALL_AT(caller, object->QueryInterface(&pMediaSeeking));
+        KM_CHECK_CALL_AT(caller, pMediaSeeking->SetTimeFormat(&TIME_FORMAT_MEDIA_TIME));
+        KM_CHECK_CALL_AT(caller, pMediaSeeking->SetPositions(
+                                     &m_nRangeBegin, AM_SEEKING_AbsolutePositioning, &m_nRangeEnd,
+                                     m_nRangeEnd <= -1 ? AM_SEEKING_NoPositioning : AM_SEEKING_AbsolutePositioning));
         return S_OK;
     };
     const HRESULT hr = seek(m_pGraphBuilder);
@@ -76,12 +82,13 @@ HRESULT ItemGraph::SeekToRange()
         return hr;
     // The Windows Media writer doesn't pass a position on to the pins before it.
     CComPtr<IBaseFilter> pWMASFWriter;
-    if (FAILED(KM_CALL(DirectShowHelper::FindFilterByCLSID(m_pGraphBuilder, CLSID_WMAsfWriter, &pWMASFWriter))))
+    if (FAILED(
+            KM_CALL_AT(caller, DirectShowHelper::FindFilterByCLSID(m_pGraphBuilder, CLSID_WMAsfWriter, &pWMASFWriter))))
         return hr;
     DirectShowHelper::CPinEnumerator pins(pWMASFWriter);
     CComPtr<IPin> pPin, pConnectedPin;
     while (SUCCEEDED(pins.NextByDirection(&pPin, PINDIR_INPUT)))
-        if (SUCCEEDED(KM_CALL(DirectShowHelper::GetConnectedPin(pPin, &pConnectedPin))))
+        if (SUCCEEDED(KM_CALL_AT(caller, DirectShowHelper::GetConnectedPin(pPin, &pConnectedPin))))
             KM_TRY(seek(pConnectedPin));
     return S_OK;
 }

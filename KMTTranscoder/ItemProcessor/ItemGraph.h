@@ -2,22 +2,23 @@
 #pragma once
 
 #include "KMTTranscoder/GraphBuilders/KMTTranscoderDirectShowGraphFactoryRegistry.h"
-
-#include <source_location>
+#include "Runtime/KMRuntimeLogger.h"
 
 class CTranscoderProgress;
 struct IDataFlowControl;
 
 struct ItemGraph
 {
+    using Location = KMRuntimeLogger::Location;
+
     // Clients may go on changing the profile, so the graph gets a copy; one of a client's own making stays itself.
     HRESULT SetProfile(const CProfileWrapper& profileWrapper);
-    bool IsProfileType(const wchar_t* wszProfileType) const;
     bool IsWindowsMedia() const;
     HRESULT Stop();
     HRESULT RunFrom(LONGLONG position); // in the stopped graph
-    HRESULT SeekToRange();
-    void LogGraph(const std::source_location& caller = std::source_location::current());
+    // Cuts the source, whose duration may be 0 for unknown. Only a range that leaves something out can fail.
+    HRESULT CutToRange(LONGLONG sourceDuration, const Location& caller = Location::current());
+    void LogGraph(const Location& caller = Location::current());
 
     CGraphFactoryRegistryHolder m_pGraphFactoryRegistry;
     CComPtr<IGraphBuilder> m_pGraphBuilder;
@@ -26,9 +27,11 @@ struct ItemGraph
     CComPtr<IKMTranscoderItemConfigurator> m_pItemToTranscode;
     CComPtr<CTranscoderProgress> m_pProgress;
     CProfileWrapper m_profileWrapper;
-    CComBSTR m_bstrProfileType;
     ULONG m_nPassCount = 1;
     ULONG m_nVideoStreamCount = 0, m_nAudioStreamCount = 0; // that go to the encoder
     LONGLONG m_llDuration = 0;                              // of the range; this and the next two in 100 ns
     LONGLONG m_nRangeBegin = 0, m_nRangeEnd = 0;            // -1: the end of the source
+
+private:
+    HRESULT SeekToRange(const Location& caller);
 };

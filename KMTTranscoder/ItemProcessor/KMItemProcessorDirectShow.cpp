@@ -6,8 +6,6 @@
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
-#include <algorithm>
-
 namespace
 {
 constexpr StandstillRule Standstill{18'000, false, L"Warning: possible wmv hang detected -> break encoding"};
@@ -91,23 +89,11 @@ void CKMItemProcessorDirectShow::ReadGraphDuration()
 
 HRESULT CKMItemProcessorDirectShow::OnRestrictDurationByRange()
 {
-    const LONGLONG fullDuration = m_llDuration;
     CComPtr<IKMTranscoderOptionRange> option;
-    if (FAILED(GetOptionById(m_pItemToTranscode.p, KMT_OPTION_RANGE, &option)) ||
-        FAILED(option->GetRange(&m_nRangeBegin, &m_nRangeEnd)))
+    if (FAILED(GetOptionById(m_pItemToTranscode.p, KMT_OPTION_RANGE, &option)))
         return S_OK;
-    if (m_nRangeEnd >= 0 && m_nRangeEnd <= m_nRangeBegin) // that is no range
-    {
-        m_nRangeBegin = 0;
-        m_nRangeEnd = -1;
-    }
-    LONGLONG end = m_nRangeEnd < 0 ? fullDuration : m_nRangeEnd;
-    if (fullDuration > 0)
-        end = std::min(end, fullDuration);
-    m_llDuration = std::max<LONGLONG>(0, end - m_nRangeBegin);
-
-    // Also where the range seems to hold all: what a source tells of its length may be a guess.
-    const HRESULT hr = SeekToRange();
-    const bool isAll = m_nRangeBegin == 0 && (m_nRangeEnd < 0 || (fullDuration > 0 && m_nRangeEnd >= fullDuration));
-    return isAll ? S_OK : hr;
+    const ItemRange range = GetItemRange(m_pItemToTranscode);
+    m_nRangeBegin = range.begin;
+    m_nRangeEnd = range.end;
+    return CutToRange(m_llDuration);
 }

@@ -41,7 +41,7 @@ public:
 
     CComPtr<IKMTranscoderProfile> GetOldProfile() const { return m_pTypedProfile; }
     void SetOldProfile(IKMTranscoderProfile* pTypedProfile) { m_pTypedProfile = pTypedProfile; }
-    HRESULT QueryOldProfile(REFIID id, void** out) const;
+    HRESULT QueryOldProfile(REFIID id, void** out) const; // not used by the engine
     bool HasGenericProfile() const { return m_pGenericProfile.p != nullptr; }
     HRESULT GetGenericProfile(IKMTranscoderProfileGeneric** ppProfile) const; // null when there is none
     HRESULT GetProfileType(BSTR* pType) const;

@@ -1,4 +1,5 @@
 #include "KMTTranscoder/ProfileSchema/ProfileReading.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/KMRuntimeLogger.h"
 
 #include <KavoDiscs.h>
@@ -112,9 +113,7 @@ void WriteProperty(const CProfileWrapper& profile, const wchar_t* name, LONG val
 // MPEG for a disc, which allows only a few sizes.
 bool IsGenericDiscProfile(const CProfileWrapper& profile)
 {
-    CComBSTR type;
-    if (!profile.HasGenericProfile() || FAILED(profile.GetProfileType(&type)) ||
-        !IsEqualString(type, KMT_PROFILETYPE_VIDEO_MPEG))
+    if (!profile.HasGenericProfile() || !profile.GetTargetFormat().isMpegVideo)
         return false;
     const KDxStreamTypes kind = profile.GetKDxStreamType();
     return kind != KDX_TYPE_MPEG1 && kind != KDX_TYPE_MPEG2;

@@ -1,8 +1,8 @@
 #include "KMTTranscoder/Realtime/PictureTranscoding.h"
 
 #include "Helper/GDIPlusHelper.h"
-#include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
 #include "KMTTranscoder/GraphBuilders/Source/SourceParts.h"
+#include "KMTTranscoder/GraphBuilders/SourceInfo.h"
 #include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMCFPropertyAccessor.h"

@@ -1,5 +1,5 @@
 // What a session tells about itself, and how it is moved.
-#include "KMTTranscoder/GraphBuilders/Encode/RealtimeEncoding.h"
+#include "KMTTranscoder/GraphBuilders/SourceInfo.h"
 #include "KMTTranscoder/Realtime/Session.h"
 #include "KMTTranscoder/Realtime/SizeEstimate.h"
 

@@ -1,6 +1,7 @@
 #include "KMTTranscoder/Realtime/SizeEstimate.h"
 
-#include "KMTTranscoder/GraphBuilders/Encode/RealtimeEncoding.h"
+#include "KMTTranscoder/GraphBuilders/SourceInfo.h"
+#include "KMTTranscoder/ProfileSchema/ProfileWrapper.h"
 #include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 
 namespace

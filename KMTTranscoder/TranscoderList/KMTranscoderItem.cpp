@@ -181,14 +181,14 @@ HRESULT CKMTranscoderItem::AppendTransformPart()
                                                          m_videoPinList, m_audioPinList);
 }
 
-HRESULT CKMTranscoderItem::AppendEncoderPart()
+HRESULT CKMTranscoderItem::AppendEncoderPart(const Location& caller)
 {
     if (!m_pGraphFactoryRegistry->IsEncodingSupported(m_pOptions, m_pObjectInfo, m_profileWrapper))
         return E_FAIL;
     PinList subpicturePins;
-    return KM_CALL(m_pGraphFactoryRegistry->AppendEncoderGraph(m_pOptions, m_pObjectInfo, m_profileWrapper,
-                                                               m_pGraphBuilder, m_videoPinList, m_audioPinList,
-                                                               subpicturePins, &m_pFileWriter));
+    return KM_CALL_AT(caller, m_pGraphFactoryRegistry->AppendEncoderGraph(
+                                  m_pOptions, m_pObjectInfo, m_profileWrapper, m_pGraphBuilder, m_videoPinList,
+                                  m_audioPinList, subpicturePins, &m_pFileWriter));
 }
 
 HRESULT CKMTranscoderItem::BuildGraph()
@@ -233,7 +233,8 @@ HRESULT CKMTranscoderItem::RunGraph(HANDLE hStopEvent)
     return m_run.Wait(controller, hStopEvent);
 }
 
-// A start or a stop that lies outside the source is dropped. A source that tells no length takes both as they are.
+// Here a start or a stop that lies outside the source is dropped, each for itself. A source that tells no length takes
+// both as they are.
 HRESULT CKMTranscoderItem::RestrictDurationByRange()
 {
     CComPtr<IKMTranscoderOptionRange> pRange;
@@ -248,9 +249,7 @@ HRESULT CKMTranscoderItem::RestrictDurationByRange()
         m_nRangeBegin = 0;
     if (m_nRangeEnd <= m_nRangeBegin || isBeyond(m_nRangeEnd))
         m_nRangeEnd = -1;
-    m_llDuration = std::max<LONGLONG>(0, (m_nRangeEnd < 0 ? duration : m_nRangeEnd) - m_nRangeBegin);
-    const HRESULT hr = SeekToRange();
-    return HasRange() ? hr : S_OK;
+    return CutToRange(duration);
 }
 
 bool CKMTranscoderItem::ExcusesError()

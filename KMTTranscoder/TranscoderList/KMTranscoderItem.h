@@ -45,7 +45,7 @@ private:
     HRESULT BuildSourcePart();
     HRESULT SelectStreamPins();
     HRESULT AppendTransformPart();
-    HRESULT AppendEncoderPart();
+    HRESULT AppendEncoderPart(const Location& caller = Location::current());
 
     HRESULT RunGraph(HANDLE hStopEvent);
     HRESULT RestrictDurationByRange();

@@ -4,9 +4,9 @@
 #include "KMTTranscoder/Helper/KMTObjectInfo.h"
 #include "KMTTranscoder/Helper/Timelines.h"
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorAudioCD.h"
+#include "KMTTranscoder/ItemConfigurator/OptionEstimatedOutputSize.h"
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorFile.h"
 #include "KMTTranscoder/Options/ListOptions.h"
-#include "KMTTranscoder/ItemConfigurator/OptionEstimatedOutputSize.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
@@ -87,12 +87,12 @@ HRESULT CKMTranscoderItemConfigurator::Initialize(BSTR wszSourceFileUri)
                           static_cast<LONG>(streams.audioStreamCount));
 }
 
-HRESULT CKMTranscoderItemConfigurator::AddPictureOptions(bool hasAudio)
+HRESULT CKMTranscoderItemConfigurator::AddPictureOptions(bool hasAudio, const KMRuntimeLogger::Location& location)
 {
-    KM_CHECK_CALL(AddOption<COptionCrop>(KMT_OPTION_CROP));
-    KM_CHECK_CALL(AddOption<COptionWatermark>(KMT_OPTION_WATERMARK));
-    KM_CHECK_CALL(AddOption<COptionSubtitle>(KMT_OPTION_SUBTITLE));
-    return hasAudio ? KM_CALL(AddOption<COptionAudioOnly>(KMT_OPTION_AUDIO_ONLY)) : S_OK;
+    KM_CHECK_CALL_AT(location, AddOption<COptionCrop>(KMT_OPTION_CROP));
+    KM_CHECK_CALL_AT(location, AddOption<COptionWatermark>(KMT_OPTION_WATERMARK));
+    KM_CHECK_CALL_AT(location, AddOption<COptionSubtitle>(KMT_OPTION_SUBTITLE));
+    return hasAudio ? KM_CALL_AT(location, AddOption<COptionAudioOnly>(KMT_OPTION_AUDIO_ONLY)) : S_OK;
 }
 
 HRESULT CKMTranscoderItemConfigurator::Initialize(IKMCdRipDiscAccess* pDiscAccess, LONG trackIndex)

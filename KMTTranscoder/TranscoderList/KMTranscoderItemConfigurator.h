@@ -46,7 +46,8 @@ public:
     HRESULT TakeMetaDataFromSource(IGracenoteDiscMetaData* pSource, bool replace);
 
 private:
-    HRESULT AddPictureOptions(bool hasAudio);
+    HRESULT AddPictureOptions(bool hasAudio, const KMRuntimeLogger::Location& location =
+                                                 KMRuntimeLogger::Location::current()); // logs as its caller
     HRESULT SetSupportedProfileTypes(bool hasVideo, bool hasAudio);
     // The end of every Initialize.
     HRESULT DescribeSource(IKMRTTObjectInfo* pObjectInfo, LONGLONG seconds, LONG videoStreams, LONG audioStreams);

@@ -192,7 +192,7 @@ try
     if (newPath.Length())
     {
         RemoveAudioCdItems();
-        KM_TRY(OpenAudioCd(newPath, *m_pRootProgress, &pDiscAccess));
+        KM_TRY(OpenAudioCd(newPath, *m_pRootProgress, pDiscAccess));
         KM_TRY(LoadCdRipDiscAccess(pDiscAccess));
     }
     m_bstrDrivePath.Set(newPath);

@@ -30,22 +30,24 @@ bool WasStopped(CTranscoderProgress* pProgress)
     return state == TranscoderJobState_Aborted;
 }
 
+// Logs as its caller.
 HRESULT SetSource(CKMTranscoderItem* pTranscoderItem, CKMTranscoderItemConfigurator* pItemConfigurator,
-                  IKMCdRipDiscAccess* pCdRipDiscAccess)
+                  IKMCdRipDiscAccess* pCdRipDiscAccess,
+                  const KMRuntimeLogger::Location& caller = KMRuntimeLogger::Location::current())
 {
     if (pItemConfigurator->GetTimeline())
-        return KM_CALL(pTranscoderItem->SetTranscoderTimelineSource(pItemConfigurator->GetTimeline(),
-                                                                    pItemConfigurator->GetKaeEffectsBasePath(),
-                                                                    pItemConfigurator->IsVideo()));
+        return KM_CALL_AT(caller, pTranscoderItem->SetTranscoderTimelineSource(
+                                      pItemConfigurator->GetTimeline(), pItemConfigurator->GetKaeEffectsBasePath(),
+                                      pItemConfigurator->IsVideo()));
     if (!pItemConfigurator->IsAudioCD())
-        return KM_CALL(pTranscoderItem->SetTranscoderFileSource(pItemConfigurator->GetSourceUri()));
+        return KM_CALL_AT(caller, pTranscoderItem->SetTranscoderFileSource(pItemConfigurator->GetSourceUri()));
     CComPtr<IKMCdRipBlockAccess> pBlockAccess;
     CComPtr<IKMCdRipTrackInfo> pTrackInfo;
-    KM_CHECK_POINTER(pCdRipDiscAccess);
+    KM_CHECK_POINTER_AT(caller, pCdRipDiscAccess);
     KM_TRY(CheckCall(pCdRipDiscAccess->GetBlockAccess(&pBlockAccess),
-                     L"m_pCdRipDiscAccess->GetBlockAccess(&pBlockAccess)"));
+                     L"m_pCdRipDiscAccess->GetBlockAccess(&pBlockAccess)", caller));
     KM_TRY(pItemConfigurator->GetTrackInfo(&pTrackInfo));
-    return KM_CALL(pTranscoderItem->SetTranscoderAudioCDSource(pTrackInfo, pBlockAccess));
+    return KM_CALL_AT(caller, pTranscoderItem->SetTranscoderAudioCDSource(pTrackInfo, pBlockAccess));
 }
 } // namespace
 

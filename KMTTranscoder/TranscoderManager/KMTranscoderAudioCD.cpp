@@ -123,7 +123,7 @@ HRESULT CKMTranscoderAudioCD::OnSetSourcePath(BSTR bstrPath)
     if (!bstrPath)
         return E_POINTER;
     CComPtr<IKMCdRipDiscAccess> pCdRipDiscAccess;
-    KM_TRY(OpenAudioCd(bstrPath, *m_pRootProgress, &pCdRipDiscAccess));
+    KM_TRY(OpenAudioCd(bstrPath, *m_pRootProgress, pCdRipDiscAccess));
     return ReportDisc(LoadAudioCD(pCdRipDiscAccess));
 }
 

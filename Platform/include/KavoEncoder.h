@@ -26,8 +26,8 @@ struct IParamSet : IUnknown
 struct IObjectParamSet : IUnknown
 {
     static constexpr IID iid = "{0F2B56E7-0493-444B-8D78-EA3B48481688}"_guid;
-    virtual HRESULT SetParamSet(IParamSet* set, const char* group) = 0;
-    virtual HRESULT GetParamSet(IParamSet** set, const char* group) = 0; // the live set
+    virtual HRESULT SetParamSet(IParamSet* set, const char* group = nullptr) = 0;
+    virtual HRESULT GetParamSet(IParamSet** set, const char* group = nullptr) = 0; // the live set
 };
 struct IObjectStore : IUnknown
 {
@@ -217,6 +217,6 @@ struct IKDPluginList : IUnknown
 {
     static constexpr IID iid = "{0E99C318-BE47-4CE4-9D1B-89217577D555}"_guid;
     virtual HRESULT Count(ULONG* count) = 0;
-    virtual HRESULT Get(ULONG index, KDPluginInfo** info) = 0; // new record, the caller frees it
+    virtual HRESULT Get(ULONG index, KDPluginInfo** info) = 0;   // new record, the caller frees it
     virtual HRESULT Insert(ULONG index, KDPluginInfo* info) = 0; // copies
 };

@@ -11,6 +11,16 @@ inline constexpr char Sound[] =
     "s=48000:d=1.6\" ";
 inline constexpr double Interval = 0.8;
 
+// Names and options of films whose pictures come at other rates, or don't begin with the sound.
+inline constexpr std::pair<const char*, const char*> UnevenFilms[] = {
+    {"15.mkv", "-vf fps=15"},
+    {"24.mp4", "-vf fps=24000/1001"},
+    {"60.mkv", "-vf fps=60"},
+    {"changing.mkv", "-vf \"select='not(between(t,0.6,1)*mod(n,3))'\" -vsync vfr"},
+    {"late picture.mkv", "-vf trim=0.2"},
+    {"late sound.mkv", "-af atrim=0.213"},
+};
+
 inline void ExpectInStep(const Film& film, double interval = Interval)
 {
     const std::vector<double> flashes = film.Flashes();

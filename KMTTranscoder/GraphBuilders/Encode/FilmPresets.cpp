@@ -1,6 +1,6 @@
 #include "KMTTranscoder/GraphBuilders/Encode/FilmPresets.h"
 
-#include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
+#include "KMTTranscoder/GraphBuilders/SourceInfo.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMCFPropertyAccessor.h"
 #include "Runtime/KMRuntimeLogger.h"

@@ -163,8 +163,7 @@ HRESULT SetUpVorbis(const CComPtr<IBaseFilter>& pEncoder, const CProfileWrapper&
     return SetFormatAndQuality(pEncoder, profileWrapper, KaAudioEnc_Vorbis);
 }
 
-// ------------------------------------------------------------------------------------------------ filters of the
-// chains
+// ------------------------------------------------------------------------------------------------- the chains' filters
 HRESULT AddAudioEncoder(IGraphBuilder* pGraph, CComPtr<IBaseFilter>& pEncoder, const Failures& failures)
 {
     KM_CHECK_CALL_AT(failures, AddFilterByCLSID(pGraph, CLSID_KaAudioEnc, L"Kavo Audio Encoder", &pEncoder));

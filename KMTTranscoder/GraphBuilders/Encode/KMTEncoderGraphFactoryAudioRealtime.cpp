@@ -1,7 +1,7 @@
 // The encoder parts of realtime sound: AAC, MP3, plain samples and Wave.
 #include "KMTTranscoder/GraphBuilders/Encode/RealtimeEncoding.h"
-#include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
 #include "KMTTranscoder/GraphBuilders/KMTBaseGraphBuilders.h"
+#include "KMTTranscoder/GraphBuilders/SourceInfo.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 

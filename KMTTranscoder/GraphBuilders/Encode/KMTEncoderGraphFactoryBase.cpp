@@ -1,6 +1,7 @@
 #include "KMTTranscoder/GraphBuilders/GraphFactories.h"
 
 #include "Runtime/Foundation.h"
+#include "Runtime/KMRuntimeLogger.h"
 
 bool CKMTEncoderGraphFactoryBase::IsMyType(const wchar_t* wszProfileType) const
 {
@@ -35,4 +36,17 @@ HRESULT CKMTEncoderGraphFactoryBase::ValidateSettings(IKMTranscoderOptions* pOpt
                                                       IKMTranscoderProfile* pProfile)
 {
     return ValidateEncoderProfile(pProfile, m_kind, pOptions);
+}
+
+HRESULT GraphBuilders::TakeValidCopy(IKMTEncoderGraphFactory& factory, IKMTranscoderOptions* pOptions,
+                                     IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
+                                     CProfileWrapper& profileWrapper)
+{
+    const CComPtr<IKMTranscoderProfile> pProfile = profileWrapper.GetOldProfile();
+    if (!pProfile)
+        return S_OK;
+    CComPtr<IKMTranscoderProfile> pCopy;
+    KM_TRY(pProfile->CloneProfile(&pCopy));
+    profileWrapper.SetOldProfile(pCopy);
+    return factory.ValidateProfile(pOptions, pObjectInfo, wszProfileType, pCopy);
 }

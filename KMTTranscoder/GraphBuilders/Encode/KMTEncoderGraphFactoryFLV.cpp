@@ -1,7 +1,7 @@
 // The encoder part of FLV files and streams with H.263 and MP3.
 #include "KMTTranscoder/GraphBuilders/Encode/RealtimeEncoding.h"
-#include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
 #include "KMTTranscoder/GraphBuilders/KMTBaseGraphBuilders.h"
+#include "KMTTranscoder/GraphBuilders/SourceInfo.h"
 #include "Runtime/KMCFPropertyAccessor.h"
 #include "Runtime/KMRuntimeLogger.h"
 
@@ -71,6 +71,30 @@ HRESULT BuildAudioBranch(IGraphBuilder* pGraph, IPin* pPin, LONG bitrate, IBaseF
     KM_TRY(pEncoder.QueryInterface(&pSettings2));
     KM_TRY(pSettings2->SetQuality(1.0F));
     return ConnectFirstUnconnectedPinsByMajorTypeDirect(pGraph, pEncoder, MEDIATYPE_Audio, pMuxer, MEDIATYPE_NULL);
+}
+
+// From the first pin of each kind, whichever there are, up to the writer.
+HRESULT BuildFlvEncoderGraph(IGraphBuilder* pGraph, PinList& videoPinList, PinList& audioPinList,
+                             CProfileWrapper& profileWrapper, IBaseFilter** ppSinkFilter)
+{
+    if (videoPinList.empty() && audioPinList.empty())
+        return E_UNEXPECTED;
+    CComPtr<IBaseFilter> pMuxer, pWriter;
+    KM_TRY(AddFilterByCLSID(pGraph, CLSID_KavoFLVMuxer, L"Kavo FLV Muxer", &pMuxer));
+    // The wrapper reads the bitrates of realtime profiles too.
+    if (!videoPinList.empty())
+        KM_TRY(BuildVideoBranch(pGraph, videoPinList.front(), profileWrapper.GetVideoBitrate(), pMuxer));
+    if (!audioPinList.empty())
+        KM_TRY(BuildAudioBranch(pGraph, audioPinList.front(), profileWrapper.GetAudioBitrate(), pMuxer));
+
+    const CComQIPtr<IKaFlvMuxer> pSettings(pMuxer);
+    if (!pSettings)
+        return E_POINTER;
+    KM_TRY(pSettings->SetMode(1));
+    KM_TRY(AddCustomFilter(pGraph, &IKMPCCustomFilterFactory::CreateCustomFileWriterFilter, L"Custom File Writer",
+                           &pWriter));
+    KM_TRY(ConnectFirstUnconnectedPinsByMajorTypeDirect(pGraph, pMuxer, MEDIATYPE_NULL, pWriter, MEDIATYPE_NULL));
+    return pWriter.CopyTo(ppSinkFilter);
 }
 
 // A size with a 0 in it becomes the source's.
@@ -180,29 +204,6 @@ public:
     }
 };
 } // namespace
-
-HRESULT GraphBuilders::BuildFlvEncoderGraph(IGraphBuilder* pGraph, PinList& videoPinList, PinList& audioPinList,
-                                            CProfileWrapper& profileWrapper, IBaseFilter** ppSinkFilter)
-{
-    if (videoPinList.empty() && audioPinList.empty())
-        return E_UNEXPECTED;
-    CComPtr<IBaseFilter> pMuxer, pWriter;
-    KM_TRY(AddFilterByCLSID(pGraph, CLSID_KavoFLVMuxer, L"Kavo FLV Muxer", &pMuxer));
-    // The wrapper reads the bitrates of realtime profiles too.
-    if (!videoPinList.empty())
-        KM_TRY(BuildVideoBranch(pGraph, videoPinList.front(), profileWrapper.GetVideoBitrate(), pMuxer));
-    if (!audioPinList.empty())
-        KM_TRY(BuildAudioBranch(pGraph, audioPinList.front(), profileWrapper.GetAudioBitrate(), pMuxer));
-
-    const CComQIPtr<IKaFlvMuxer> pSettings(pMuxer);
-    if (!pSettings)
-        return E_POINTER;
-    KM_TRY(pSettings->SetMode(1));
-    KM_TRY(AddCustomFilter(pGraph, &IKMPCCustomFilterFactory::CreateCustomFileWriterFilter, L"Custom File Writer",
-                           &pWriter));
-    KM_TRY(ConnectFirstUnconnectedPinsByMajorTypeDirect(pGraph, pMuxer, MEDIATYPE_NULL, pWriter, MEDIATYPE_NULL));
-    return pWriter.CopyTo(ppSinkFilter);
-}
 
 std::unique_ptr<IKMTEncoderGraphFactory> GraphBuilders::CreateEncoderGraphFactoryFLV()
 {

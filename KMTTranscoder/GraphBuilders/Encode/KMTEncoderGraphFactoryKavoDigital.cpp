@@ -1,10 +1,10 @@
 // The encoder part of MP4 files and their family. One filter scales, encodes, multiplexes and writes; what it is to do
 // stands in an encoder profile, which is filled here.
 #include "KMTTranscoder/GraphBuilders/GraphFactories.h"
-#include "KMTTranscoder/GraphBuilders/Transform/PictureTarget.h"
-#include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
+#include "KMTTranscoder/GraphBuilders/PictureTarget.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDParameters.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDProfiles.h"
+#include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
 #include "KMTTranscoder/Helper/PixelAspect.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
@@ -279,17 +279,17 @@ HRESULT CKMTEncoderGraphFactoryKavoDigital::SetChapters(IKMTranscoderOptions* pO
     CComPtr<IParamSet> pProfileParams, pChapterParams;
     CComPtr<IKDChapterList> pChapterList;
     KM_TRY(pKDProfile->QueryInterface(&pProfileObject));
-    KM_TRY(pProfileObject->GetParamSet(&pProfileParams, nullptr));
+    KM_TRY(pProfileObject->GetParamSet(&pProfileParams));
     KM_TRY(pChapterList.CoCreateInstance(KavoDigital::CLSID_KavoDigital_Chapters));
     KM_TRY(pChapterList.QueryInterface(&pChapterObject));
     KM_TRY(pChapterParams.CoCreateInstance(KavoDigital::CLSID_KavoDigital_ParamSet));
-    KM_TRY(pChapterObject->SetParamSet(pChapterParams, nullptr));
+    KM_TRY(pChapterObject->SetParamSet(pChapterParams));
     for (const Chapter& chapter : chapters)
         KM_TRY(pChapterList->AddChapter(chapter.start, chapter.name));
 
     CComPtr<IKDParamEnumerator> pEntries;
     pChapterParams = nullptr;
-    KM_TRY(pChapterObject->GetParamSet(&pChapterParams, nullptr));
+    KM_TRY(pChapterObject->GetParamSet(&pChapterParams));
     KM_TRY(pChapterParams.QueryInterface(&pEntries));
     pEntries->Reset();
     HRESULT hr = S_OK;
@@ -337,8 +337,7 @@ HRESULT CKMTEncoderGraphFactoryKavoDigital::LoadKavoDigitalPlugins(const CProfil
     KM_CHECK_CALL(pPluginProxy.QueryInterface(&pKDProfileExchange));
     KM_CHECK_CALL(pKDProfileExchange->SetProfile(pKDProfile));
     KM_CHECK_CALL(pKDProfile->QueryInterface(&pProfileObjectParamSet));
-    KM_TRY(KMRuntimeLogger::CheckCall(pProfileObjectParamSet->GetParamSet(&pParamSet, nullptr),
-                                      L"pProfileObjectParamSet->GetParamSet(&pParamSet)"));
+    KM_CHECK_CALL(pProfileObjectParamSet->GetParamSet(&pParamSet));
     KDHelper::SetParamInt(pKDProfile, 1, "plugingraph.type", "video.plugingraph");
     KM_CHECK_CALL(pPluginProxy.QueryInterface(&pObjectParamSet));
     KM_CHECK_CALL(pObjectParamSet->SetParamSet(pParamSet, KD_PLUGIN_GROUP));

@@ -1,7 +1,7 @@
 // The encoder part of MPEG-1 and MPEG-2 files, plain ones and those for discs.
 #include "KMTTranscoder/GraphBuilders/Encode/MpegEncoding.h"
-#include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
 #include "KMTTranscoder/GraphBuilders/KMTBaseGraphBuilders.h"
+#include "KMTTranscoder/GraphBuilders/SourceInfo.h"
 #include "KMTTranscoder/GraphBuilders/SubtitleFilter.h"
 
 #include <algorithm>

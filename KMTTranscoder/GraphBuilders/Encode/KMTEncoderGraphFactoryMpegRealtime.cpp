@@ -50,6 +50,12 @@ MpegBitrates GetBitrates(const CProfileWrapper& profileWrapper)
     return {average, profileWrapper.IsVideoBitrateVariable() ? std::max(average, peak) : average};
 }
 
+// Logs under its own name. Where it fails, the encoder's connection tells.
+void EnsureVideoMediaSubType(IGraphBuilder* pGraph, CComPtr<IPin>& pVPin)
+{
+    GraphBuilders::EnsureVideoMediaSubType(pGraph, pVPin, Location::current());
+}
+
 class CKMTEncoderGraphFactoryMpegRealtime : public CKMTEncoderGraphFactoryPresetRealtime
 {
 public:
@@ -101,10 +107,10 @@ HRESULT CKMTEncoderGraphFactoryMpegRealtime::ConfigAvcVideoEncoder(IBaseFilter* 
     CComPtr<IParamSet> pParams;
     KM_CHECK_CALL(pVideoEncoderFilter->QueryInterface(&pObjectParamSet));
     KM_CHECK_CALL(pKDProfile->QueryInterface(&pProfileParamSet));
-    KM_CHECK_CALL(pProfileParamSet->GetParamSet(&pParams, nullptr));
+    KM_CHECK_CALL(pProfileParamSet->GetParamSet(&pParams));
     CComVariant value(bitrate, VT_UI4);
     pParams->SetValue("video.bitrate", &value, group);
-    return KM_CALL(pObjectParamSet->SetParamSet(pParams, nullptr));
+    return KM_CALL(pObjectParamSet->SetParamSet(pParams));
 }
 
 HRESULT CKMTEncoderGraphFactoryMpegRealtime::CreateEncoderGraph(IKMTranscoderOptions* pOptions,
@@ -131,7 +137,7 @@ HRESULT CKMTEncoderGraphFactoryMpegRealtime::CreateEncoderGraph(IKMTranscoderOpt
     else
         KM_CHECK_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KavoMpegVideoEncoder, L"Kavo MPEG Encoder",
                                                          &pVideoEncoderFilter));
-    EnsureVideoMediaSubType(pGraph, pVPin, build); // where it fails, the connection tells
+    EnsureVideoMediaSubType(pGraph, pVPin);
     KM_CHECK_CALL(DirectShowHelper::GetPinByNumber(pVideoEncoderFilter, PINDIR_INPUT, 0, &pVideoInPin));
     KM_CHECK_CALL(pGraph->ConnectDirect(pVPin, pVideoInPin, NULL));
     if (isAvc)

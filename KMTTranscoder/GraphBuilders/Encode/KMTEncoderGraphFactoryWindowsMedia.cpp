@@ -1,7 +1,8 @@
 // The encoder part of WMA and WMV files.
 #include "Helper/FileAccess.h"
-#include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
 #include "KMTTranscoder/GraphBuilders/Encode/WindowsMediaEncoding.h"
+#include "KMTTranscoder/GraphBuilders/GraphFactories.h"
+#include "KMTTranscoder/GraphBuilders/SourceInfo.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KMTWindowsMedia.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
@@ -35,13 +36,11 @@ public:
     bool CanValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
                             IKMTranscoderProfile* pProfile) override
     {
-        if (!pObjectInfo || !pProfile || !IsWindowsMediaAvailable())
+        if (!pObjectInfo || !pProfile || !IsWindowsMediaType(wszProfileType) || !IsWindowsMediaAvailable())
             return false;
-        if (IsEqualString(wszProfileType, KMT_PROFILETYPE_AUDIO_WINDOWSMEDIA))
-            return GraphBuilders::GetSourceMediaType(pObjectInfo).IsAudio();
-        if (IsEqualString(wszProfileType, KMT_PROFILETYPE_VIDEO_WINDOWSMEDIA))
-            return GraphBuilders::GetSourceMediaType(pObjectInfo).IsVideo();
-        return IsEqualString(wszProfileType, KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC);
+        const TargetFormat::Source needed = FindTargetFormat(wszProfileType).source;
+        const CObjectMediaType source = GraphBuilders::GetSourceMediaType(pObjectInfo);
+        return needed == TargetFormat::Any || (needed == TargetFormat::Sound ? source.IsAudio() : source.IsVideo());
     }
     HRESULT ValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
                             const wchar_t* wszProfileType, IKMTranscoderProfile* pProfile) override;

@@ -2,7 +2,7 @@
 #include "Helper/FileAccess.h"
 #include "KMTTranscoder/GraphBuilders/AsfWriterChain.h"
 #include "KMTTranscoder/GraphBuilders/Encode/RealtimeEncoding.h"
-#include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
+#include "KMTTranscoder/GraphBuilders/SourceInfo.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KMTWindowsMedia.h"
 #include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 #include "Runtime/Foundation.h"

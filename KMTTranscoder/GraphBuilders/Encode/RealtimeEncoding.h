@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <initializer_list>
-#include <optional>
 
 namespace GraphBuilders
 {
@@ -31,14 +30,6 @@ struct Limits
 HRESULT GetRealtimeName(IKMTranscoderProfile* pProfile, CComBSTR& bstrName);
 // False also for null and for other profiles.
 bool HasRealtimeName(IKMTranscoderProfile* pProfile, std::initializer_list<const wchar_t*> names);
-
-// What the general metadata of a source tell; nothing when they don't, or tell nonsense.
-struct StatedDuration
-{
-    double seconds;
-    bool isPrecise; // else whole seconds
-};
-std::optional<StatedDuration> GetStatedDuration(IKMRTTObjectInfo* pObjectInfo);
 
 // A transport stream muxer writes packets of 192 bytes when the profile asks for them.
 void ApplyTtsMode(IUnknown* pMuxer, IKMTranscoderProfile* pProfile);

@@ -1,6 +1,6 @@
 // The source part for live television, which a client's object delivers.
-#include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
 #include "KMTTranscoder/GraphBuilders/KMTBaseGraphBuilders.h"
+#include "KMTTranscoder/GraphBuilders/SourceInfo.h"
 #include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"

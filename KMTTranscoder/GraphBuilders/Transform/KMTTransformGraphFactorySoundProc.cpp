@@ -3,7 +3,6 @@
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
-#include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
 #include <KavoFilters.h>
@@ -25,6 +24,13 @@ bool KeepsAC3(IKMTranscoderOptions* pOptions)
            SUCCEEDED(GetOptionById(pOptions, KMT_OPTION_GETSOURCEINFO, &pSourceInfo)) &&
            SUCCEEDED(pAudioStream->GetAudioStreamIndex(&index)) &&
            SUCCEEDED(pSourceInfo->GetAudioStreamKind(index, &kind)) && (kind == kindAC3 || kind == kindAC3OverSpdif);
+}
+
+bool NeedsSoundProcessor(IKMTranscoderOptions* pOptions, const CProfileWrapper& profileWrapper)
+{
+    const RealtimeFormat& ofStream = profileWrapper.GetRealtimeFormat();
+    return !profileWrapper.GetTargetFormat().convertsSoundItself && !ofStream.convertsSoundItself &&
+           !profileWrapper.IsAudioPassThrough(0) && !(ofStream.canKeepAc3 && KeepsAC3(pOptions));
 }
 
 HRESULT ConfigureSoundProcessor(IBaseFilter* pFilter, const CProfileWrapper& profileWrapper)
@@ -61,7 +67,6 @@ private:
                                           IGraphBuilder* pGraph, PinList& audioPinList);
     static HRESULT InsertSoundProcessor(IKMTranscoderOptions* pOptions, IGraphBuilder* pGraph,
                                         CProfileWrapper& profileWrapper, IPin* pPin, IPin** ppOutPin);
-    static HRESULT NeedsSoundProcessor(IKMTranscoderOptions* pOptions, CProfileWrapper& profileWrapper, bool& needed);
 };
 } // namespace
 
@@ -86,28 +91,6 @@ HRESULT CKMTTransformGraphFactorySoundProc::CreateAudioFilterChain(IKMTranscoder
     return hr;
 }
 
-HRESULT CKMTTransformGraphFactorySoundProc::NeedsSoundProcessor(IKMTranscoderOptions* pOptions,
-                                                                CProfileWrapper& profileWrapper, bool& needed)
-{
-    needed = false;
-    CComBSTR bstrProfileType;
-    KM_TRY(profileWrapper.GetProfileType(&bstrProfileType));
-    if (profileWrapper.GetTargetFormat().convertsSoundItself || profileWrapper.IsAudioPassThrough(0))
-        return S_OK;
-    if (IsEqualString(bstrProfileType, KMT_PROFILETYPE_REALTIME))
-    {
-        CComPtr<IKMTranscoderProfileRealTime> pRealtime;
-        CComBSTR bstrName;
-        KM_TRY(profileWrapper.QueryOldProfile(IKMTranscoderProfileRealTime::iid, reinterpret_cast<void**>(&pRealtime)));
-        KM_TRY(pRealtime->GetProfileName(&bstrName));
-        const RealtimeFormat& format = FindRealtimeFormat(bstrName.Text());
-        if (format.convertsSoundItself || (format.canKeepAc3 && KeepsAC3(pOptions)))
-            return S_OK;
-    }
-    needed = true;
-    return S_OK;
-}
-
 HRESULT CKMTTransformGraphFactorySoundProc::InsertSoundProcessor(IKMTranscoderOptions* pOptions, IGraphBuilder* pGraph,
                                                                  CProfileWrapper& profileWrapper, IPin* pPin,
                                                                  IPin** ppOutPin)
@@ -115,9 +98,7 @@ HRESULT CKMTTransformGraphFactorySoundProc::InsertSoundProcessor(IKMTranscoderOp
     KM_OUT(ppOutPin);
     if (!pGraph || !pPin)
         return E_POINTER;
-    bool needed = false;
-    KM_TRY(NeedsSoundProcessor(pOptions, profileWrapper, needed));
-    if (!needed)
+    if (!NeedsSoundProcessor(pOptions, profileWrapper))
         return CComPtr<IPin>(pPin).CopyTo(ppOutPin);
     CComPtr<IBaseFilter> pFilter;
     KM_TRY(AddFilterByCLSID(pGraph, CLSID_KaSoundProc, L"Kavo Sound Processor", &pFilter));

@@ -1,7 +1,7 @@
 // Puts the picture stages behind every decoded video pin: crop, size and rate, watermark, plug-ins, subtitles.
 #include "KMTTranscoder/GraphBuilders/KMTBaseGraphBuilders.h"
+#include "KMTTranscoder/GraphBuilders/PictureTarget.h"
 #include "KMTTranscoder/GraphBuilders/SubtitleFilter.h"
-#include "KMTTranscoder/GraphBuilders/Transform/PictureTarget.h"
 #include "KMTTranscoder/GraphBuilders/Transform/PluginDmo.h"
 #include "KMTTranscoder/Helper/PixelAspect.h"
 #include "KMTTranscoder/Options/OptionContainer.h"

@@ -10,7 +10,7 @@ CComPtr<IParamSet> GetParamSet(IUnknown* pObject)
 {
     const CComQIPtr<IObjectParamSet> pObjectParamSet(pObject);
     CComPtr<IParamSet> pParamSet;
-    if (!pObjectParamSet || FAILED(pObjectParamSet->GetParamSet(&pParamSet, nullptr)))
+    if (!pObjectParamSet || FAILED(pObjectParamSet->GetParamSet(&pParamSet)))
         return nullptr;
     return pParamSet;
 }

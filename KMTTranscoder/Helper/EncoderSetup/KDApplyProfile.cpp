@@ -96,7 +96,7 @@ private:
         CComPtr<IParamSet> pParamSet;
         CComPtr<IObjectStore> pObjectStore;
         if (!Check(m_pKDProfile->QueryInterface(&pObjectParamSet), L"pKDProfile->QueryInterface(&pObjectParamSet)") ||
-            !Check(pObjectParamSet->GetParamSet(&pParamSet, nullptr), L"pObjectParamSet->GetParamSet(&pParamSet)") ||
+            !Check(pObjectParamSet->GetParamSet(&pParamSet), L"pObjectParamSet->GetParamSet(&pParamSet)") ||
             !Check(pParamSet.QueryInterface(&pObjectStore), L"pParamSet.QueryInterface(&pObjectStore)"))
             return nullptr;
         return pObjectStore;

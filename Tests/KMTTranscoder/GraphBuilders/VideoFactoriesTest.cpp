@@ -1,6 +1,6 @@
 // Whole graphs for MPEG and FLV files: which filters they have, and what typed profiles make of a film.
 #include "FilmGraph.h"
-#include "KMTTranscoder/GraphBuilders/Transform/PictureTarget.h"
+#include "KMTTranscoder/GraphBuilders/PictureTarget.h"
 #include "KMTTranscoder/Options/ListOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "Support/EncoderJob.h"

@@ -186,16 +186,8 @@ TEST(PictureStages, KeepCirclesRound)
 TEST(PictureStages, KeepLengthAndStepAtAnyRate)
 {
     const MediaFolder folder;
-    const std::pair<const char*, const char*> sources[] = {
-        {"15.mkv", "-vf fps=15"},
-        {"24.mp4", "-vf fps=24000/1001"},
-        {"60.mkv", "-vf fps=60"},
-        {"changing.mkv", "-vf \"select='not(between(t,0.6,1)*mod(n,3))'\" -vsync vfr"},
-        {"late picture.mkv", "-vf trim=0.2"},
-        {"late sound.mkv", "-af atrim=0.213"},
-    };
     std::vector<Job> jobs;
-    for (const auto& [name, options] : sources)
+    for (const auto& [name, options] : UnevenFilms)
     {
         const Film source(folder.Make(name, std::string(TestPicture) + Sound + options + " -c:v libx264 -c:a aac"));
         const std::vector<double> flashes = source.Flashes(), beeps = source.beeps.at(1);

@@ -112,18 +112,13 @@ TEST(WindowsMediaTargets, AreReadByOthersWithTagsAndIndex)
 TEST(WindowsMediaTargets, KeepPictureAndSoundTogether)
 {
     const MediaFolder folder;
-    const std::pair<const char*, const char*> sources[] = {
-        {"15.mkv", "-vf fps=15"},
-        {"24.mp4", "-vf fps=24000/1001"},
-        {"60.mkv", "-vf fps=60"},
-        {"changing.mkv", "-vf \"select='not(between(t,0.6,1)*mod(n,3))'\" -vsync vfr"},
-        {"late picture.mkv", "-vf trim=0.2"},
-        {"late sound.mkv", "-af atrim=0.213"},
+    std::vector<std::pair<const char*, const char*>> sources = {
         {"short sound.ts", "-af atrim=0:1.35"},
         {"six.mkv", "-af 'pan=5.1|FL=c0|FR=c0' -c:a ac3"},
         {"odd.mkv", "-vf format=yuv444p,pad=97:81"},
         {"source.wmv", "-c:v wmv2 -c:a wmav2"},
     };
+    sources.insert(sources.end(), std::begin(UnevenFilms), std::end(UnevenFilms));
     std::vector<Job> jobs;
     for (const auto& [name, options] : sources)
     {

@@ -370,11 +370,12 @@ TEST(DvdNodes, PassOptionsOnAndTellRefreshedResults)
     EXPECT_EQ(time, 10'000'000);
     const RecordingLogger logger;
     RecordingLogger::OnNewThread([&] { EXPECT_EQ(result->get_CropLeft(&number), E_FAIL); });
-    ASSERT_EQ(logger.service->lines.size(), 1u);
-    EXPECT_EQ(logger.service->lines[0].function, L"CKMItemConfiguratorDvd::get_CropLeft");
-    EXPECT_EQ(logger.service->lines[0].message,
-              L"ERROR: hr=0x80004005 (\"Unspecified error\"), from call "
-              L"m_MetaData.GetMetaDataValue(KMT_DVDITEM_METADATA_VIDEO_CROPLEFT, plValue)");
+    ASSERT_EQ(logger.service->lines.size(), 1U);
+    const LogLine& line = logger.service->lines[0];
+    EXPECT_EQ(line.file + L": " + line.function,
+              L"ItemConfigurator\\KMItemConfiguratorDvd: CKMItemConfiguratorDvd::get_CropLeft");
+    EXPECT_EQ(line.message, L"ERROR: hr=0x80004005 (\"Unspecified error\"), from call "
+                            L"m_MetaData.GetMetaDataValue(KMT_DVDITEM_METADATA_VIDEO_CROPLEFT, plValue)");
     item->values[KMT_DVDITEM_METADATA_VIDEO_FRAMERATE] = 23.976;
     item->values[KMT_DVDITEM_METADATA_VIDEO_CROPLEFT] = L"16";
     item->values[KMT_DVDITEM_METADATA_VIDEO_TELECINE] = true;

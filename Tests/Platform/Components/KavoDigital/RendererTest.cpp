@@ -21,6 +21,15 @@ constexpr char Clip[] = "-f lavfi -i \"color=0x204060:s=320x240:r=25:d=4,"
                         "-f lavfi -i \"aevalsrc='0.8*sin(2*PI*1000*t)*(between(t,0.4,0.6)+between(t,3.6,3.8))':"
                         "s=48000:d=4\" ";
 
+// The clip, then the other inputs, and last the subtitles.
+std::string MakeTracks(const MediaFolder& folder, const char* subtitles, const std::string& inputs,
+                       const std::string& options)
+{
+    const std::string texts = folder.Path("texts.srt");
+    std::ofstream(texts) << subtitles;
+    return folder.Make("tracks.mkv", Clip + inputs + "-i '" + texts + "' " + options);
+}
+
 void SetNumbers(IParamSet* set, const char* group, std::initializer_list<std::pair<const char*, LONG>> values)
 {
     for (const auto& [key, value] : values)
@@ -323,13 +332,11 @@ INSTANTIATE_TEST_SUITE_P(
 TEST(Renderer, KeepsTracksAndLanguages)
 {
     const MediaFolder folder;
-    const std::string texts = folder.Path("texts.srt");
-    std::ofstream(texts) << "1\n00:00:01,000 --> 00:00:01,500\nOne\n\n2\n00:00:02,000 --> 00:00:03,000\n<i>Two</i>\n";
-    const std::string source =
-        folder.Make("tracks.mkv", std::string(Clip) + "-f lavfi -i sine=300:d=4 -i '" + texts +
-                                      "' -map 0 -map 1 -map 2 -map 3 -c:v libx264 -c:a:0 ac3 -c:a:1 flac -c:s srt "
-                                      "-metadata:s:a:0 language=ger -metadata:s:a:1 language=fre "
-                                      "-metadata:s:s:0 language=spa -metadata:s:a:1 title=Comment");
+    const std::string source = MakeTracks(
+        folder, "1\n00:00:01,000 --> 00:00:01,500\nOne\n\n2\n00:00:02,000 --> 00:00:03,000\n<i>Two</i>\n",
+        "-f lavfi -i sine=300:d=4 ",
+        "-map 0 -map 1 -map 2 -map 3 -c:v libx264 -c:a:0 ac3 -c:a:1 flac -c:s srt -metadata:s:a:0 language=ger "
+        "-metadata:s:a:1 language=fre -metadata:s:s:0 language=spa -metadata:s:a:1 title=Comment");
     const struct
     {
         const char* name;
@@ -633,11 +640,8 @@ TEST(Renderer, TellsWhenTheDiskIsFull)
 TEST(Renderer, LeavesOutWhatTheContainerCannotHold)
 {
     const MediaFolder folder;
-    const std::string texts = folder.Path("texts.srt");
-    std::ofstream(texts) << "1\n00:00:03,900 --> 00:00:04,000\nOne\n";
-    const std::string source =
-        folder.Make("tracks.mkv", std::string(Clip) + "-i '" + texts +
-                                      "' -map 0 -map 1 -map 1 -map 2 -c:v libx264 -c:a ac3 -c:s srt");
+    const std::string source = MakeTracks(folder, "1\n00:00:03,900 --> 00:00:04,000\nOne\n", "",
+                                          "-map 0 -map 1 -map 1 -map 2 -c:v libx264 -c:a ac3 -c:s srt");
     Rendering job(Flv);
     job.passesThrough = true;
     ASSERT_EQ(job.Connect(source), S_OK);

@@ -1,4 +1,4 @@
-#include "KMTTranscoder/GraphBuilders/Encode/VideoEncoding.h"
+#include "KMTTranscoder/GraphBuilders/SourceInfo.h"
 
 #include "Runtime/KMCFPropertyAccessor.h"
 #include "Runtime/KMRuntimeLogger.h"
@@ -36,15 +36,19 @@ HRESULT GraphBuilders::FindPictureStream(IKMDSObjectMetaData* pMetaData, IKMCFPr
                                                                       : FindStreamByType(pMetaData, L"IMAGE", ppStream);
 }
 
-HRESULT GraphBuilders::TakeValidCopy(IKMTEncoderGraphFactory& factory, IKMTranscoderOptions* pOptions,
-                                     IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
-                                     CProfileWrapper& profileWrapper)
+std::optional<GraphBuilders::StatedDuration> GraphBuilders::GetStatedDuration(IKMRTTObjectInfo* pObjectInfo)
 {
-    const CComPtr<IKMTranscoderProfile> pProfile = profileWrapper.GetOldProfile();
-    if (!pProfile)
-        return S_OK;
-    CComPtr<IKMTranscoderProfile> pCopy;
-    KM_TRY(pProfile->CloneProfile(&pCopy));
-    profileWrapper.SetOldProfile(pCopy);
-    return factory.ValidateProfile(pOptions, pObjectInfo, wszProfileType, pCopy);
+    constexpr wchar_t preciseKey[] = L"KMDS.MetaData.DurationPrecise", wholeKey[] = L"KMDS.MetaData.Duration";
+    constexpr double longest = 1e8; // seconds: three years
+    CComPtr<IKMDSObjectMetaData> pMetaData;
+    CComPtr<IKMCFPropertyHolder> pGeneral;
+    if (!pObjectInfo || FAILED(pObjectInfo->get_ObjectMetaData(&pMetaData)) || !pMetaData ||
+        FAILED(pMetaData->GetGeneralMetaData(&pGeneral)))
+        return std::nullopt;
+    const CKMCFPropertyAccessor general(pGeneral);
+    const bool isPrecise = general.HasProperty(preciseKey);
+    if (!isPrecise && !general.HasProperty(wholeKey))
+        return std::nullopt;
+    const double seconds = isPrecise ? general.GetDouble(preciseKey) : general.GetLong(wholeKey);
+    return seconds >= 0 && seconds <= longest ? std::optional(StatedDuration{seconds, isPrecise}) : std::nullopt;
 }

@@ -1,4 +1,4 @@
-#include "KMTTranscoder/GraphBuilders/Transform/PictureTarget.h"
+#include "KMTTranscoder/GraphBuilders/PictureTarget.h"
 
 #include "KMTTranscoder/Helper/PixelAspect.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
@@ -43,13 +43,14 @@ Aspect GetCroppedAspect(const PictureShape& source, const CropMargins& margins)
 }
 
 // The display aspects that the target's stream can tell a player; none: any.
-std::vector<Aspect> GetPossibleAspects(const CProfileWrapper& profileWrapper, const wchar_t* wszProfileType,
-                                       const PictureShape& target)
+std::vector<Aspect> GetPossibleAspects(const CProfileWrapper& profileWrapper, const PictureShape& target)
 {
     const Aspect squarePixels{target.width, target.height};
-    if (profileWrapper.GetTargetFormat().hasSquarePixels || profileWrapper.GetRealtimeFormat().hasSquarePixels)
+    const TargetFormat& ofFile = profileWrapper.GetTargetFormat();
+    const RealtimeFormat& ofStream = profileWrapper.GetRealtimeFormat();
+    if (ofFile.hasSquarePixels || ofStream.hasSquarePixels)
         return {squarePixels};
-    if (!IsEqualString(wszProfileType, KMT_PROFILETYPE_VIDEO_MPEG) && !profileWrapper.GetRealtimeFormat().isMpegVideo)
+    if (!ofFile.isMpegVideo && !ofStream.isMpegVideo)
         return {};
     const KDxStreamTypes kind = profileWrapper.GetKDxStreamType();
     std::vector<Aspect> possible;
@@ -90,9 +91,7 @@ RECT GetCropRectangle(const CropMargins& margins, LONG width, LONG height, KaFra
 HRESULT GetPictureTarget(CProfileWrapper& profileWrapper, IKMTranscoderOptions* pOptions, const PictureShape& source,
                          PictureShape& target)
 {
-    CComBSTR bstrProfileType;
     CropMargins margins;
-    KM_TRY(profileWrapper.GetProfileType(&bstrProfileType));
     KM_TRY(ReadCropMargins(pOptions, margins));
     if (profileWrapper.GetWidth() <= 0 || profileWrapper.GetHeight() <= 0)
         KM_TRY(FitSize(profileWrapper, source));
@@ -103,7 +102,7 @@ HRESULT GetPictureTarget(CProfileWrapper& profileWrapper, IKMTranscoderOptions* 
     if (aspect.x <= 0 || aspect.y <= 0)
     {
         const bool followsCrop = aspect.x < 0 && aspect.y < 0 && !margins.IsNone();
-        aspect = FindNearest(GetPossibleAspects(profileWrapper, bstrProfileType, target),
+        aspect = FindNearest(GetPossibleAspects(profileWrapper, target),
                              followsCrop ? GetCroppedAspect(source, margins) : Aspect{source.aspectX, source.aspectY});
     }
     target.aspectX = aspect.x;
