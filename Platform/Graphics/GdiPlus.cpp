@@ -145,7 +145,7 @@ Bitmap::Bitmap(IStream* stream)
 {
     Record(Attempt([&] {
         CComPtr<IByteReader> reader;
-        HRESULT hr = LoadPicture(stream, &m_content->picture, Damage::Refuse);
+        HRESULT hr = LoadPicture(stream, &m_content->picture);
         if (SUCCEEDED(hr))
             hr = CreateStreamReader(stream, &reader);
         if (SUCCEEDED(hr))

@@ -5,11 +5,6 @@
 
 namespace Media
 {
-enum class Damage
-{
-    Conceal, // of a JPEG most must be there
-    Refuse
-};
-// Reads the stream from its start.
-HRESULT LoadPicture(IStream* stream, FramePtr* picture, Damage damage = Damage::Conceal);
+// Reads the stream from its start. A damaged picture is refused, but for a JPEG or GIF of which most is there.
+HRESULT LoadPicture(IStream* stream, FramePtr* picture);
 } // namespace Media

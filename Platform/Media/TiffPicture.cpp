@@ -153,6 +153,19 @@ bool Convert(TIFF* file, TiffPicture& picture)
         return false;
     const std::unique_ptr<TIFFRGBAImage, decltype(&TIFFRGBAImageEnd)> end(&image, TIFFRGBAImageEnd);
     image.req_orientation = image.orientation;
+    // Debian's library refuses plain tiles where it chooses the buffer itself, unless they are multiples of 1 KB.
+    std::vector<uint8_t> tile;
+    uint16_t compression = COMPRESSION_NONE;
+    TIFFGetFieldDefaulted(file, TIFFTAG_COMPRESSION, &compression);
+    if (TIFFIsTiled(file) && compression == COMPRESSION_NONE)
+    {
+        const tmsize_t size = TIFFTileSize(file);
+        if (size <= 0 || size > MostBytes)
+            return false;
+        tile.resize(static_cast<size_t>(size));
+        if (!TIFFReadBufferSetup(file, tile.data(), size))
+            return false;
+    }
     std::vector<uint32_t> stored(static_cast<size_t>(width) * height);
     if (!TIFFRGBAImageGet(&image, stored.data(), width, height))
         return false;

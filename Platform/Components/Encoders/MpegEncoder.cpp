@@ -8,6 +8,11 @@
 #include <cmath>
 #include <utility>
 
+extern "C"
+{
+#include <libavutil/cpu.h>
+}
+
 namespace Media
 {
 namespace
@@ -86,9 +91,11 @@ struct Plan
         // Even a still picture takes a few bits for each block of 16 x 16.
         const double rate = av_q2d(result.frameRate);
         const auto least = static_cast<int64_t>(rate * result.width * result.height / 64) + 10'000;
-        // A constant rate is kept by stuffing, for which the library has so much room behind a picture.
-        const int blocks = (result.width + 15) / 16 * ((result.height + 15) / 16);
-        const int64_t most = std::min(MostBitrate, static_cast<int64_t>(rate * (blocks * 22'000.0 + 70'000)));
+        // A constant rate is kept by stuffing, for which the library has so much room behind a picture: little where
+        // one thread encodes it, as with a single row of blocks.
+        const int columns = (result.width + 15) / 16, rows = (result.height + 15) / 16;
+        const double room = columns * rows * (rows > 1 ? 22'000.0 : 500.0) + 70'000;
+        const int64_t most = std::min(MostBitrate, static_cast<int64_t>(rate * room));
         average = std::clamp(params.averageBitrate > 0 ? params.averageBitrate : UsualBitrate, least, most);
         const bool hasPeak = params.bitrateMode != Bitrate_Constant;
         stream->bit_rate = hasPeak ? std::clamp<int64_t>(params.peakBitrate, average, MostBitrate) : average;
@@ -111,6 +118,8 @@ struct Plan
         settings.longestBRun = std::clamp(params.maxBFrames, 0, std::min(settings.longestGop - 1, 16));
         settings.codesFields = codesFields;
         settings.hasFixedRate = settings.repeatsHeaders = true;
+        if (av_cpu_count() == 1)
+            settings.threads = 2; // for the room behind its pictures
         const auto peak = static_cast<int>(stream->bit_rate);
         // On a Video CD the muxer has no time to spare: while the buffer of the pictures is nearly empty, sound comes
         // late.

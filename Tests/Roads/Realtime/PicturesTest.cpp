@@ -240,8 +240,9 @@ TEST_F(Pictures, JpegHasTheQualityAskedFor)
 
 TEST_F(Pictures, WhatIsCutOrTooLargeFails)
 {
-    Shell("ffmpeg -v error -f lavfi -i testsrc -frames:v 1 b.jpg -frames:v 1 b.png && head -c -900 b.jpg >cut.jpg && "
-          "head -c -900 b.png >cut.png");
+    Shell("ffmpeg -v error -f lavfi -i testsrc -frames:v 1 b.jpg -frames:v 1 b.png && head -c -900 b.jpg >most.jpg && "
+          "head -c 3000 b.jpg >cut.jpg && head -c -900 b.png >cut.png");
+    EXPECT_EQ(Start("most.jpg", Png).result, S_OK);
     EXPECT_EQ(Start("cut.jpg", Png).result, E_FAIL);
     EXPECT_EQ(Start("cut.png", Png).result, E_FAIL);
     EXPECT_EQ(Start("a.png", Png, 100000, 100000, false).result, E_FAIL);
