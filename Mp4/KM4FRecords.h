@@ -390,6 +390,13 @@ struct KM4FSyncSampleTable : KM4FFullBox
 
 struct KM4FSampleDescriptions;
 
+// Audio frames that are stored together, and their bytes.
+struct KM4FSoundPacket
+{
+    uint32_t frames = 0;
+    uint32_t bytes = 0;
+};
+
 struct KM4FSampleTable
 {
     KM4FSampleTable();
@@ -405,8 +412,8 @@ struct KM4FSampleTable
     // What the stored offsets lack: offset + this is the true one. Not 0 after negative offsets were lifted to 0, or
     // after a table with one constant offset was dropped.
     int64_t compositionShift = 0;
-    bool countsFrames = false; // in the file each audio frame is a sample
-    uint64_t decodeStart = 0;  // decoding time of the first sample, where movie fragments tell it
+    KM4FSoundPacket packet;   // in the file each audio frame is a sample; without frames here: not so
+    uint64_t decodeStart = 0; // decoding time of the first sample, where movie fragments tell it
 };
 
 struct KM4FMediaInformation

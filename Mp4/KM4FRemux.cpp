@@ -15,6 +15,7 @@ constexpr int64_t kChapterUnit = 100; // ns
 constexpr int64_t kAudioRun = kNanoseconds / 4;
 constexpr int64_t kAudioLead = kNanoseconds / 2;
 constexpr int64_t kSoundLead = kNanoseconds / 10;
+constexpr uint32_t kMostSoundFrames = 1024; // of a sample: a part's sound begins that close to its picture
 // No film is longer; a file that says so would only make the sums below overflow.
 constexpr uint64_t kLongestSeconds = uint64_t{50} * 365 * 24 * 3600;
 constexpr const char* kCreator = "media part ";
@@ -492,6 +493,7 @@ KM4FError KM4FRemuxContext::AddSourceTrack(const KM4FTrackInfo& info)
         return KM4F_Unsupported;
     if (TotalSampleSize(info.track) > m_source->fileSize)
         return KM4F_Malformed; // samples on top of each other: a small file would fill the disk
+    KM4F_TRY(DivideSoundChunks(info.track, kMostSoundFrames));
     const std::optional<KM4FStretch> shown = FindShownStretch(info.track);
     if (!shown)
         return KM4F_Unsupported; // several pieces of the media would have to be put together

@@ -577,6 +577,21 @@ constexpr KM4FPcmFormat kPcmFormats[] = {
 // The entry tells how many bytes a sample of these has.
 constexpr uint32_t kPcmOfAnySize[] = {FourCC("lpcm"), FourCC("ipcm"), FourCC("fpcm")};
 
+// Without frames when the sound is no such format.
+KM4FSoundPacket FindPacket(const KM4FAudioSampleEntry& entry)
+{
+    if (entry.version == 1 && entry.extension[0] && entry.extension[2])
+        return {entry.extension[0], entry.extension[2]};
+    if (std::ranges::find(kPcmOfAnySize, entry.fourcc) != std::end(kPcmOfAnySize))
+        return {1, uint32_t{entry.sampleSize} / 8 * entry.channelCount};
+    const auto format = std::ranges::find(kPcmFormats, entry.fourcc, &KM4FPcmFormat::fourcc);
+    if (format == std::end(kPcmFormats))
+        return {};
+    // These two codes stand for 8 bits as well as for 16.
+    const bool isNarrow = entry.sampleSize == 8 && (entry.fourcc == FourCC("twos") || entry.fourcc == FourCC("sowt"));
+    return {format->frames, (isNarrow ? 1u : format->bytesPerChannel) * entry.channelCount};
+}
+
 } // namespace
 
 // QuickTime counts every audio frame of such tracks as a sample; from here on each chunk is one.
@@ -589,49 +604,62 @@ KM4FError ExpandPcmSampleTables(KM4FMovie& movie, KM4FTrack* track)
     const KM4FAudioSampleEntry* entry = AudioEntry(track);
     if (!table->stsz || !table->stsc || !table->stco || !entry)
         return KM4F_Missing;
-
-    uint64_t bytes = 0;
-    uint64_t frames = 0;
-    if (entry->version == 1 && entry->extension[0] && entry->extension[2])
-    {
-        frames = entry->extension[0];
-        bytes = entry->extension[2];
-    }
-    else if (std::ranges::find(kPcmOfAnySize, entry->fourcc) != std::end(kPcmOfAnySize))
-    {
-        frames = 1;
-        bytes = uint64_t{entry->sampleSize} / 8 * entry->channelCount;
-    }
-    else
-    {
-        const auto format = std::ranges::find(kPcmFormats, entry->fourcc, &KM4FPcmFormat::fourcc);
-        if (format == std::end(kPcmFormats))
-            return KM4F_Ok;
-        frames = format->frames;
-        // These two codes stand for 8 bits as well as for 16.
-        const bool isNarrow =
-            entry->sampleSize == 8 && (entry->fourcc == FourCC("twos") || entry->fourcc == FourCC("sowt"));
-        bytes = (isNarrow ? 1 : uint64_t{format->bytesPerChannel}) * entry->channelCount;
-    }
+    const KM4FSoundPacket packet = FindPacket(*entry);
+    if (!packet.frames)
+        return KM4F_Ok;
 
     const std::vector<KM4FChunkRun> runs = std::move(table->stsc->entries);
     const uint64_t chunkCount = table->stco->entries.size();
     *table->stts = {};
     *table->stsz = {};
+    table->stsc->entries = {{1, 1, 1}};
     for (size_t i = 0; i < runs.size(); ++i)
     {
         const uint64_t next = i + 1 < runs.size() ? runs[i + 1].firstChunk : chunkCount + 1;
         if (!runs[i].firstChunk || next < runs[i].firstChunk || next > chunkCount + 1)
             return KM4F_Malformed;
         const auto count = static_cast<uint32_t>(next - runs[i].firstChunk);
-        const uint64_t size =
-            static_cast<uint64_t>(static_cast<unsigned __int128>(runs[i].samplesPerChunk) * bytes / frames);
+        const uint64_t size = uint64_t{runs[i].samplesPerChunk} * packet.bytes / packet.frames;
         if (size > UINT32_MAX)
             return KM4F_Malformed;
         AppendTimeToSample(table->stts.get(), count, runs[i].samplesPerChunk);
         KM4F_TRY(AppendSampleSize(track, static_cast<uint32_t>(size), count));
+        if (runs[i].sampleDescriptionIndex != table->stsc->entries.back().sampleDescriptionIndex)
+            KM4F_TRY(AppendSampleToChunk(track, runs[i].firstChunk, 1, runs[i].sampleDescriptionIndex));
     }
-    table->stsc->entries = {{1, 1, 1}};
-    table->countsFrames = true;
+    table->packet = packet;
+    return KM4F_Ok;
+}
+
+KM4FError DivideSoundChunks(KM4FTrack* track, uint32_t frames)
+{
+    KM4FSampleTable& table = *SampleTable(track);
+    const KM4FSoundPacket packet = table.packet;
+    const auto& chunkRuns = table.stsc->entries;
+    if (!packet.frames || !packet.bytes || chunkRuns.size() != 1 || chunkRuns[0].samplesPerChunk != 1)
+        return KM4F_Ok; // fragments have added samples of their own
+    const uint64_t most = (uint64_t{frames} + packet.frames - 1) / packet.frames * packet.frames;
+    const std::vector<KM4FRun> chunks = std::move(table.stts->entries);
+    *table.stts = {};
+    *table.stsz = {};
+    table.stsc->entries.clear();
+    uint32_t number = 0;
+    for (const KM4FRun& run : chunks)
+        for (uint32_t i = 0; i < run.sampleCount; ++i)
+        {
+            uint32_t samples = 0;
+            uint64_t left = run.value;
+            do
+            {
+                const uint64_t now = std::min(left, most);
+                AppendTimeToSample(table.stts.get(), 1, static_cast<uint32_t>(now));
+                KM4F_TRY(AppendSampleSize(track, static_cast<uint32_t>(now * packet.bytes / packet.frames), 1));
+                ++samples;
+                left -= now;
+            } while (left);
+            ++number;
+            if (chunkRuns.empty() || chunkRuns.back().samplesPerChunk != samples)
+                KM4F_TRY(AppendSampleToChunk(track, number, samples, 1));
+        }
     return KM4F_Ok;
 }

@@ -155,7 +155,7 @@ KM4FError WriteSample(KM4FMovie& movie, KM4FTrack* track, const KM4FWriteSample&
             return KM4F_Missing;
         ShowMedia(track, Rescale(sample.decodeTime, mdhd->timescale, mvhd->timescale), 0);
         const KM4FAudioSampleEntry* entry = AudioEntry(track);
-        state.pcmMode = table->countsFrames || (entry && entry->fourcc == FourCC("twos"));
+        state.pcmMode = table->packet.frames || (entry && entry->fourcc == FourCC("twos"));
     }
     else
     {
@@ -166,7 +166,7 @@ KM4FError WriteSample(KM4FMovie& movie, KM4FTrack* track, const KM4FWriteSample&
 
     // Uncompressed sound counts every audio frame as a sample. That its size is 1 means what the entry says.
     const uint32_t count = state.pcmMode ? sample.duration : 1;
-    const bool hasFrameSize = table->countsFrames && count && sample.size % count == 0;
+    const bool hasFrameSize = table->packet.frames && count && sample.size % count == 0;
     KM4F_TRY(AppendSampleSize(track, hasFrameSize ? sample.size / count : state.pcmMode ? 1 : sample.size, count));
     if (sample.flags & 1 && table->stss)
         KM4F_TRY(AppendSyncSample(track, before + 1));

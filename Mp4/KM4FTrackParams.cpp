@@ -303,7 +303,7 @@ KM4FError BuildAnySound(const KM4FNewTrack& t)
     entry.bytes[dataReference + 1] = 1;
     entry.isVerbatim = true;
     SampleDescriptions(t.track)->version = SampleDescriptions(t.params.soundSource)->version;
-    SampleTable(t.track)->countsFrames = SampleTable(t.params.soundSource)->countsFrames;
+    SampleTable(t.track)->packet = SampleTable(t.params.soundSource)->packet;
     return KM4F_Ok;
 }
 

@@ -160,6 +160,8 @@ void NormalizeCompositionOffsets(KM4FTrack* track);
 void DropTrivialSyncSamples(KM4FMovie& movie, KM4FTrack* track);
 void DropTrivialCompositionOffsets(KM4FMovie& movie, KM4FTrack* track);
 KM4FError ExpandPcmSampleTables(KM4FMovie& movie, KM4FTrack* track);
+// Afterwards no sample has more than about so many audio frames. Cursors have to be set again.
+KM4FError DivideSoundChunks(KM4FTrack* track, uint32_t frames);
 KM4FError AddSampleTableChild(KM4FMovie& movie, KM4FTrack* track, uint32_t id);
 KM4FError RemoveSampleTableChild(KM4FMovie& movie, KM4FTrack* track, uint32_t id);
 

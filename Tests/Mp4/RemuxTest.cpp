@@ -413,27 +413,48 @@ TEST(Mp4Split, EveryCodec)
     }
 }
 
-TEST(Mp4Split, SoundOfEightBitsStaysSo)
+// Cameras store half a second or more of it at a time.
+TEST(Mp4Split, UncompressedSoundIsCutWithinItsChunks)
 {
-    Split split;
-    KM4FTrackParams params;
-    params.codecId = KM4FCodecPcm;
-    params.sampleRate = params.timescale = 8000;
-    params.channelCount = 1;
-    MoviePtr movie = CreateMovie(NewMovieParams(split, "source"));
-    const uint32_t id = KM4F_AddTrack(movie.get(), &params);
-    AudioEntry(KM4F_FindTrack(movie->root.get(), id))->sampleSize = 8;
-    for (unsigned second = 0; second < 2; ++second)
-        ASSERT_EQ(Write(movie, id, std::string(8000, static_cast<char>('a' + second)), second * 8000, 8000), KM4F_Ok);
-    movie.reset();
-
-    split.limits = {1000};
-    ASSERT_EQ(split.Run("source"), KM4F_Ok);
-    ASSERT_EQ(split.parts.size(), 2u);
-    const MoviePtr part = OpenMovie(split, "part1");
-    ASSERT_TRUE(part);
-    EXPECT_EQ(AudioEntry(KM4F_FindTrack(part->root.get(), id))->sampleSize, 8);
-    EXPECT_EQ(ReadAll(part.get(), id).at(0).data, std::string(8000, 'b'));
+    for (const uint16_t bits : {8, 16})
+    {
+        Split split;
+        KM4FTrackParams params;
+        params.codecId = KM4FCodecPcm;
+        params.sampleRate = params.timescale = 8000;
+        params.channelCount = 1;
+        params.sampleSize = bits;
+        WriteClip(split, "source", 4);
+        ChangeEdits(split, [](KM4FTrack* video, KM4FTrack*) {
+            EditList(video)->entries.insert(EditList(video)->entries.begin(), {300, -1, 1, 0});
+        });
+        MoviePtr movie = OpenMovie(split, "source", KM4FOpenUpdate);
+        const uint32_t id = KM4F_AddTrack(movie.get(), &params);
+        std::string sound;
+        for (uint32_t second = 0; second < 4; ++second)
+        {
+            std::string chunk(8000u * bits / 8, '\0');
+            for (size_t i = 0; i < chunk.size(); ++i)
+                chunk[i] = static_cast<char>((sound.size() + i) * 31 >> 4);
+            ASSERT_EQ(Write(movie, id, chunk, second * 8000, 8000), KM4F_Ok);
+            sound += chunk;
+        }
+        ASSERT_EQ(KM4F_Close(movie.release()), KM4F_Ok);
+        split.limits = {1500};
+        ASSERT_EQ(split.Run("source"), KM4F_Ok);
+        ASSERT_EQ(split.parts.size(), 4u);
+        std::string joined;
+        for (const std::string& name : split.parts)
+        {
+            const MoviePtr part = OpenMovie(split, name.c_str());
+            const KM4FTrack* track = KM4F_FindTrack(part->root.get(), id);
+            EXPECT_EQ(AudioEntry(track)->sampleSize, bits);
+            EXPECT_LE(InitialDelay(track), 1024u / 8) << name;
+            for (const ReadBack& sample : ReadAll(part.get(), id))
+                joined += sample.data;
+        }
+        EXPECT_TRUE(joined == sound) << bits;
+    }
 }
 
 TEST(Mp4Split, RefusesATrackThatChangesItsDecoderSetup)
