@@ -163,6 +163,7 @@ TEST_F(FilmStreams, EveryNamePlaysInStepAsItsProfileSays)
         {Mpeg2, L"NTSC_I", {}, "mpeg2video mp2", 720, 480, 29.97, 48000, true},
         {Mpeg2Ts, L"", {}, "mpeg2video mp2", 96, 80, 25, 48000},
         {Mpeg2Ts, L"", {48, 32}, "mpeg2video mp2", 48, 32, 25, 48000},
+        {Mpeg2Ts, L"", {16, 16}, "mpeg2video mp2", 16, 16, 25, 48000},
         {Mpeg2Ts, L"", {161, 121, 500000, 640000, 50}, "mpeg2video mp2", 160, 120, 50, 48000, true},
         {AvcTs, L"", {}, "h264 aac", 96, 80, 25, 48000},
         {AvcTs, L"NTSC", {160, 120, 300000}, "h264 aac", 160, 120, 29.97, 48000, true},

@@ -122,10 +122,10 @@ TEST_F(Pictures, EveryKindOfTiffLooksAsItsOwnLibraryShowsIt)
           "-vf \"format=rgba,geq=r='r(X,Y)':g='g(X,Y)':b='b(X,Y)':a='4*X'\" -pix_fmt rgba alpha.tif");
     for (const std::string command : {
              "tiffcp -c none rgb.tif", "tiffcp -c jpeg -r 16 rgb.tif", "tiffcp -c jpeg -t -w 32 -l 16 rgb.tif",
-             "tiffcp -c lzw:2 -t -w 16 -l 16 rgb.tif", "tiffcp -c zip -p separate rgb.tif", "tiffcp -8 rgb.tif",
-             "tiffcp -B -c none deep.tif", "tiffcp -L -c lzw deep.tif", "tiffcp -B grey.tif",
-             "tiffcp -c g4 -f lsb2msb mono.tif", "tiffcp -c g3 -f msb2lsb mono.tif", "tiffcp palette.tif",
-             "tiffcp alpha.tif",
+             "tiffcp -c lzw:2 -t -w 16 -l 16 rgb.tif", "tiffcp -c none -t -w 16 -l 16 rgb.tif",
+             "tiffcp -c zip -p separate rgb.tif", "tiffcp -8 rgb.tif", "tiffcp -B -c none deep.tif",
+             "tiffcp -L -c lzw deep.tif", "tiffcp -B grey.tif", "tiffcp -c g4 -f lsb2msb mono.tif",
+             "tiffcp -c g3 -f msb2lsb mono.tif", "tiffcp palette.tif", "tiffcp alpha.tif",
              "tiffset -u 338 alpha.tif && tiffset -s 262 5 alpha.tif && tiffcp alpha.tif", // four inks
          })
     {
