@@ -295,6 +295,7 @@ HRESULT CGraphRun::WaitWhilePaused(IKMTranscoderController& controller)
     KM_LOG(Info, L"pause event from user");
     controller.WaitForResume();
     KM_LOG(Info, L"resume event from user");
+    m_dwLastPositionTick = GetTickCount();
     return OnResumeProcessing();
 }
 

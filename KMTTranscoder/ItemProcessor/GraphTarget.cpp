@@ -10,27 +10,31 @@
 #include <KavoMetaDataErrors.h>
 #include <comutils.h>
 
+// A file that was prepared stays the target when the client sets a stream later.
 void CGraphTarget::FindOutputStream(IKMTranscoderOptions* pOptions)
 {
     CComPtr<IKMTranscoderOptionSetOutputStream> option;
-    if (SUCCEEDED(GetOptionById(pOptions, KMT_OPTION_SETOUTPUTSTREAM, &option)))
+    if (m_strFilePath.empty() && SUCCEEDED(GetOptionById(pOptions, KMT_OPTION_SETOUTPUTSTREAM, &option)))
         if (const auto* const pOwnOption = dynamic_cast<COptionSetOutputStream*>(option.p))
             m_pOutputStream = pOwnOption->GetTarget();
 }
 
 HRESULT CGraphTarget::Bind(bool throughStream)
 {
+    const auto refuse = [this](HRESULT hr) {
+        m_graph.m_pProgress->SetErrorCode(KMT_Error_NotValidTarget);
+        return hr;
+    };
     if (m_pOutputStream)
     {
         if (const HRESULT hr = KM_CALL(m_pOutputStream->BeginFile()); FAILED(hr))
-        {
-            m_graph.m_pProgress->SetErrorCode(KMT_Error_NotValidTarget);
-            return hr;
-        }
+            return refuse(hr);
         KM_CHECK_CALL(m_graph.m_pGraphFactoryRegistry->SetOutputStream(m_graph.m_pFileWriter, m_pOutputStream));
         m_pSinkStream = m_pOutputStream.p;
         return S_OK;
     }
+    if (m_strFilePath.empty())
+        return refuse(E_FAIL); // the client has taken its stream back
     if (throughStream)
         return BindFileAsStream();
     KM_CHECK_CALL(m_graph.m_pGraphFactoryRegistry->SetOutputUri(m_graph.m_pFileWriter, CComBSTR(m_strFilePath)));

@@ -5,6 +5,7 @@
 #include "Interfaces/KMTOptions.h"
 #include "Interfaces/KMTProfiles.h"
 #include "KMTTranscoder/Options/OptionObject.h"
+#include "Runtime/LockedValue.h"
 
 #include <functional>
 #include <vector>
@@ -80,24 +81,7 @@ struct ProfilePair
     CComPtr<IKMTranscoderProfile> typed;
     CComPtr<IKMTranscoderProfileGeneric> generic;
 };
-class CChosenProfile
-{
-public:
-    ProfilePair Get() const
-    {
-        const std::lock_guard lock(m_lock);
-        return m_pair;
-    }
-    void Set(ProfilePair pair)
-    {
-        const std::lock_guard lock(m_lock);
-        std::swap(m_pair, pair);
-    }
-
-private:
-    mutable std::mutex m_lock;
-    ProfilePair m_pair;
-};
+using CChosenProfile = CLockedValue<ProfilePair>;
 
 class COptionGenericProfileEx : public COptionGenericProfile
 {

@@ -90,7 +90,7 @@ private:
 
     CWindowsEvent m_started{false, true};
     CKMCFEventSubscriptionManager m_EventSubscriptionManager;
-    std::wstring m_strTargetFolder;
+    CLockedValue<std::wstring> m_strTargetFolder;
     CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
     CTranscoderRun m_run{m_pOptionCallbackRegistry};
     CComPtr<COptionActionOnError> m_pActionOnError;
@@ -150,8 +150,7 @@ HRESULT CKMTranscoderList::OpenConfigurator(IKMTranscoderTarget*, const std::wst
 HRESULT CKMTranscoderList::GetTargetFolder(BSTR* pPath) const
 {
     KM_OUT(pPath);
-    const ObjectLock lock(this);
-    *pPath = SysAllocString(m_strTargetFolder.c_str());
+    *pPath = SysAllocString(m_strTargetFolder.Get().c_str());
     return *pPath ? S_OK : E_OUTOFMEMORY;
 }
 
@@ -162,9 +161,7 @@ try
         return E_POINTER;
     if (!PathIsDirectoryW(path))
         return CO_E_BAD_PATH;
-    std::wstring strFolder(path);
-    const ObjectLock lock(this);
-    m_strTargetFolder.swap(strFolder);
+    m_strTargetFolder.Set(path);
     return S_OK;
 }
 KM_END_METHOD
@@ -221,14 +218,9 @@ void CKMTranscoderList::TranscoderWorker()
 HRESULT CKMTranscoderList::RunItems()
 {
     m_pRootProgress->Reset();
-    const CComPtr<IKMCdRipDiscAccess> pDiscAccess = GetDiscAccess();
-    std::wstring strTargetFolder;
-    {
-        const ObjectLock lock(this);
-        strTargetFolder = m_strTargetFolder;
-    }
+    const CComPtr<IKMCdRipDiscAccess> pDiscAccess = m_pCdRipDiscAccess.Get();
     CListWorker worker({.items = GetItems(),
-                        .strTargetFolder = strTargetFolder,
+                        .strTargetFolder = m_strTargetFolder.Get(),
                         .pCdRipDiscAccess = pDiscAccess,
                         .pRootProgress = m_pRootProgress,
                         .pEvents = &m_EventSubscriptionManager,

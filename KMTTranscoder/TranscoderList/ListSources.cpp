@@ -137,16 +137,11 @@ try
     const std::wstring name = MakeName(L"Timeline %0I64X");
     const LONG place = FindInsertPlace(Kind::Timeline, lInsertBefore);
     LONG number = 0;
-    CComBSTR bstrEffectsPath;
     GetTimelinesCount(&number);
-    {
-        const ObjectLock lock(this);
-        bstrEffectsPath = m_bstrKaeEffectsBasePath;
-    }
     CComPtr<CKMTranscoderItemConfigurator> pItem;
     const HRESULT hr = place < 0 ? E_INVALIDARG
                                  : CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(
-                                       pTimelineStream, bstrEffectsPath, number, &pItem);
+                                       pTimelineStream, m_bstrKaeEffectsBasePath.Get(), number, &pItem);
     if (SUCCEEDED(hr))
         InsertChildAt(place, name, pItem);
     return Report(hr, KMT_Error_NotValidSource);
@@ -156,7 +151,7 @@ KM_END_METHOD
 HRESULT CListSources::SetKaeEffectsBasePath(BSTR path)
 try
 {
-    SetPath(m_bstrKaeEffectsBasePath, CComBSTR(path));
+    m_bstrKaeEffectsBasePath.Set(CComBSTR(path));
     return S_OK;
 }
 KM_END_METHOD
@@ -183,7 +178,7 @@ void CListSources::RemoveAudioCdItems()
             else
                 ++place;
     }
-    SetDiscAccess(nullptr);
+    m_pCdRipDiscAccess.Set(nullptr);
     m_pOptionContainer->RemoveOption(KMT_OPTION_GRACENOTEDISCCONFIG);
 }
 
@@ -193,14 +188,14 @@ try
 {
     CComPtr<IKMCdRipDiscAccess> pDiscAccess;
     const CComBSTR newPath(path);
-    SetPath(m_bstrDrivePath, {}); // a refused path leaves none behind
+    m_bstrDrivePath.Set({}); // a refused path leaves none behind
     if (newPath.Length())
     {
         RemoveAudioCdItems();
         KM_TRY(OpenAudioCd(newPath, *m_pRootProgress, &pDiscAccess));
         KM_TRY(LoadCdRipDiscAccess(pDiscAccess));
     }
-    SetPath(m_bstrDrivePath, newPath);
+    m_bstrDrivePath.Set(newPath);
     return S_OK;
 }
 KM_END_METHOD
@@ -208,35 +203,22 @@ KM_END_METHOD
 HRESULT CListSources::SetCdRipDiscAccess(IUnknown* pDiscAccess)
 try
 {
-    SetPath(m_bstrDrivePath, {});
+    m_bstrDrivePath.Set({});
     return LoadCdRipDiscAccess(pDiscAccess);
 }
 KM_END_METHOD
-
-void CListSources::SetPath(CComBSTR& path, CComBSTR newPath)
-{
-    const ObjectLock lock(this);
-    std::swap(path, newPath);
-}
-
-void CListSources::SetDiscAccess(IKMCdRipDiscAccess* pDiscAccess)
-{
-    CComPtr<IKMCdRipDiscAccess> pDisc(pDiscAccess);
-    const ObjectLock lock(this);
-    m_pCdRipDiscAccess.Swap(pDisc);
-}
 
 HRESULT CListSources::LoadCdRipDiscAccess(IUnknown* pDiscAccess)
 {
     const CComQIPtr<IKMCdRipDiscAccess> pDisc(pDiscAccess);
     if (pDiscAccess && !pDisc)
         return Report(E_NOINTERFACE, KMT_Error_NotValidCD);
-    if (pDisc && pDisc.p == GetDiscAccess().p)
+    if (pDisc && pDisc.p == m_pCdRipDiscAccess.Get().p)
         return S_OK;
     RemoveAudioCdItems();
     if (!pDisc)
         return S_OK;
-    SetDiscAccess(pDisc);
+    m_pCdRipDiscAccess.Set(pDisc);
     m_MetaData.SetMetaData({});
     KM_TRY(Report(ReadDiscMetaData(pDisc), KMT_Error_NotValidCD));
     return Report(AddTracks(pDisc), KMT_Error_NotValidCD);
@@ -274,7 +256,7 @@ HRESULT CListSources::AddTracks(IKMCdRipDiscAccess* pDiscAccess)
 HRESULT CListSources::TakeMetaDataFromSource(IUnknown* pSource, bool replace)
 try
 {
-    if (!pSource || !GetDiscAccess())
+    if (!pSource || !m_pCdRipDiscAccess.Get())
         return E_POINTER;
     CComPtr<IGracenoteDiscMetaData> pDisc;
     CComPtr<IKMCFPropertyView> pMetaData;
@@ -290,7 +272,7 @@ KM_END_METHOD
 HRESULT CListSources::RefreshMetaDataFromDisc()
 try
 {
-    const CComPtr<IKMCdRipDiscAccess> pDiscAccess = GetDiscAccess();
+    const auto pDiscAccess = m_pCdRipDiscAccess.Get();
     if (!pDiscAccess)
         return E_POINTER;
     KM_TRY(ReadDiscMetaData(pDiscAccess));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "KMTTranscoder/TranscoderList/ListWorker.h"
+#include "Runtime/LockedValue.h"
 
 // A run takes its items when it begins; the object's lock guards what it takes.
 class CListSources : public CKMItemConfiguratorBase,
@@ -33,20 +34,12 @@ public:
     HRESULT SetAutoRotation(VARIANT_BOOL) override { return E_NOTIMPL; }
 
 protected:
-    HRESULT GetDrivePath(BSTR* pPath) const
-    {
-        const ObjectLock lock(this);
-        return m_bstrDrivePath.CopyTo(pPath);
-    }
+    HRESULT GetDrivePath(BSTR* pPath) const { return m_bstrDrivePath.Get().CopyTo(pPath); }
     HRESULT SetDrivePath(BSTR path);
     std::vector<ListItem> GetItems();
-    CComPtr<IKMCdRipDiscAccess> GetDiscAccess() const
-    {
-        const ObjectLock lock(this);
-        return m_pCdRipDiscAccess;
-    }
 
     CComPtr<CTranscoderProgress> m_pRootProgress;
+    CLockedValue<CComPtr<IKMCdRipDiscAccess>> m_pCdRipDiscAccess;
 
 private:
     enum class Kind
@@ -69,8 +62,6 @@ private:
 
     std::wstring MakeName(const wchar_t* format);
 
-    void SetPath(CComBSTR& path, CComBSTR newPath);
-    void SetDiscAccess(IKMCdRipDiscAccess* pDiscAccess);
     HRESULT LoadCdRipDiscAccess(IUnknown* pDiscAccess);
     HRESULT ReadDiscMetaData(IKMCdRipDiscAccess* pDiscAccess);
     HRESULT AddTracks(IKMCdRipDiscAccess* pDiscAccess);
@@ -82,6 +73,5 @@ private:
     // Numbers files and timelines, refused ones too.
     KMRuntimeLogger::CRuntimeLoggerWatchedVariable<LONGLONG> m_llId{
         0, L"m_llId", KMRuntimeLogger::Severity::Trace, L"KMTTranscoder", this, L"CKMTranscoderList"};
-    CComPtr<IKMCdRipDiscAccess> m_pCdRipDiscAccess;
-    CComBSTR m_bstrDrivePath, m_bstrKaeEffectsBasePath;
+    CLockedValue<CComBSTR> m_bstrDrivePath, m_bstrKaeEffectsBasePath;
 };

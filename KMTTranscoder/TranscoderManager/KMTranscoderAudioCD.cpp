@@ -34,7 +34,7 @@ HRESULT CTranscoderJobAudioCD::OnBeginTranscode(bool* bSkipThisJob)
     CComPtr<IKMCdRipBlockAccess> pBlockAccess;
     CComPtr<IKMCdRipDiscInfo> pDiscInfo;
     CComPtr<IKMCdRipTrackInfo> pTrackInfo;
-    HRESULT hr = m_pCdRipDiscAccess ? KM_CALL(m_pCdRipDiscAccess->GetBlockAccess(&pBlockAccess)) : E_POINTER;
+    HRESULT hr = KM_CALL(m_pCdRipDiscAccess->GetBlockAccess(&pBlockAccess));
     if (SUCCEEDED(hr))
         hr = KM_CALL(m_pCdRipDiscAccess->GetDiscInfo(&pDiscInfo));
     if (SUCCEEDED(hr))
@@ -73,8 +73,7 @@ public:
 
     HRESULT GetItemConfigurator(IKMTranscoderItemConfigurator** ppRoot) override
     {
-        KM_OUT(ppRoot);
-        return m_pRootItem ? m_pRootItem.QueryInterface(ppRoot) : E_POINTER;
+        return HandOut(m_disc.Get().pRootItem, ppRoot);
     }
 
     HRESULT SetCdRipDiscAccess(IUnknown* pDiscAccess) override;
@@ -87,7 +86,14 @@ protected:
     HRESULT FindItemsToTranscode() override;
 
 private:
-    HRESULT LoadAudioCD();
+    // After a refused path the items stay without their access: their disc may come back.
+    struct Disc
+    {
+        CComPtr<IKMCdRipDiscAccess> pAccess;
+        CComPtr<CKMItemConfiguratorAudioCDRoot> pRootItem;
+        std::wstring description; // of the items' disc
+    };
+    HRESULT LoadAudioCD(IKMCdRipDiscAccess* pDiscAccess);
     HRESULT ReportDisc(HRESULT hr)
     {
         if (FAILED(hr))
@@ -95,57 +101,60 @@ private:
         return hr;
     }
 
-    CComPtr<IKMCdRipDiscAccess> m_pCdRipDiscAccess;
-    CComPtr<CKMItemConfiguratorAudioCDRoot> m_pRootItem;
-    std::wstring m_strDescription; // of its disc
+    CLockedValue<Disc> m_disc;
     CComPtr<COptionActionOnError> m_pOptionActionOnError;
 };
 
 HRESULT CKMTranscoderAudioCD::SetCdRipDiscAccess(IUnknown* pDiscAccess)
 {
-    m_pCdRipDiscAccess = nullptr;
-    m_pRootItem = nullptr;
+    m_disc.Set({});
     if (!pDiscAccess)
         return S_OK;
-    const HRESULT hr = pDiscAccess->QueryInterface(&m_pCdRipDiscAccess);
-    return ReportDisc(FAILED(hr) ? hr : LoadAudioCD());
+    CComPtr<IKMCdRipDiscAccess> pCdRipDiscAccess;
+    const HRESULT hr = pDiscAccess->QueryInterface(&pCdRipDiscAccess);
+    return ReportDisc(FAILED(hr) ? hr : LoadAudioCD(pCdRipDiscAccess));
 }
 
 HRESULT CKMTranscoderAudioCD::OnSetSourcePath(BSTR bstrPath)
 {
+    Disc earlier = m_disc.Get();
+    earlier.pAccess = nullptr;
+    m_disc.Set(std::move(earlier));
     if (!bstrPath)
         return E_POINTER;
-    m_pCdRipDiscAccess = nullptr;
-    KM_TRY(OpenAudioCd(bstrPath, *m_pRootProgress, &m_pCdRipDiscAccess));
-    return ReportDisc(LoadAudioCD());
+    CComPtr<IKMCdRipDiscAccess> pCdRipDiscAccess;
+    KM_TRY(OpenAudioCd(bstrPath, *m_pRootProgress, &pCdRipDiscAccess));
+    return ReportDisc(LoadAudioCD(pCdRipDiscAccess));
 }
 
-HRESULT CKMTranscoderAudioCD::LoadAudioCD()
+HRESULT CKMTranscoderAudioCD::LoadAudioCD(IKMCdRipDiscAccess* pDiscAccess)
 {
-    if (!m_pCdRipDiscAccess)
-        return E_POINTER;
     CComPtr<IKMCdRipDiscInfo> pDiscInfo;
-    std::wstring description;
-    KM_CHECK_CALL(m_pCdRipDiscAccess->GetDiscInfo(&pDiscInfo));
-    KM_TRY(DescribeAudioCd(pDiscInfo, description));
-    if (m_pRootItem && description == m_strDescription)
-        return S_OK; // the client's choices stay
-    m_strDescription = std::move(description);
-    m_pRootItem = nullptr;
-    return CKMItemConfiguratorAudioCDRoot::Create(pDiscInfo, &m_pRootItem);
+    Disc disc{pDiscAccess};
+    KM_TRY(CheckCall(pDiscAccess->GetDiscInfo(&pDiscInfo), L"m_pCdRipDiscAccess->GetDiscInfo(&pDiscInfo)"));
+    KM_TRY(DescribeAudioCd(pDiscInfo, disc.description));
+    if (const Disc earlier = m_disc.Get(); earlier.description == disc.description)
+        disc.pRootItem = earlier.pRootItem; // with the client's choices
+    if (!disc.pRootItem)
+        KM_TRY(CKMItemConfiguratorAudioCDRoot::Create(pDiscInfo, &disc.pRootItem));
+    m_disc.Set(std::move(disc));
+    return S_OK;
 }
 
 HRESULT CKMTranscoderAudioCD::FindItemsToTranscode()
 {
+    const Disc disc = m_disc.Get();
+    if (!disc.pAccess)
+        return E_POINTER;
     const auto pExistingTargets = std::make_shared<CExistingTargets>(m_pOptionActionOnError, m_pOptionCallbackRegistry);
-    pExistingTargets->ProtectImage(m_pCdRipDiscAccess);
+    pExistingTargets->ProtectImage(disc.pAccess);
     return ForEachUsedItem<CKMItemConfiguratorAudioCD>(
-        m_pRootItem, [&](CKMItemConfiguratorAudioCD& item, LONG index, CTranscoderProgress* pProgress) {
+        disc.pRootItem, [&](CKMItemConfiguratorAudioCD& item, LONG index, CTranscoderProgress* pProgress) {
             std::wstring target;
             KM_TRY(GetItemTargetFilePath(&item, GetDefaultTrackName(index + 1, item.m_MetaData, TrackNameForm::Long),
                                          MediaKind::Audio, target));
-            m_jobs.push_back(std::make_unique<CTranscoderJobAudioCD>(pProgress, &item, m_pCdRipDiscAccess, target,
-                                                                     pExistingTargets));
+            m_jobs.push_back(
+                std::make_unique<CTranscoderJobAudioCD>(pProgress, &item, disc.pAccess, target, pExistingTargets));
             return S_OK;
         });
 }

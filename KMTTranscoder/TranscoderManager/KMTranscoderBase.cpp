@@ -24,27 +24,22 @@ HRESULT CKMTranscoderBase::OpenConfigurator(IKMTranscoderTarget*, const std::wst
         [this](BSTR path) { return SetPath(m_bstrTargetPath, path); }, ppConfigurator);
 }
 
-HRESULT CKMTranscoderBase::GetPath(const CComBSTR& path, BSTR* pCopy)
+HRESULT CKMTranscoderBase::GetPath(const CLockedValue<CComBSTR>& path, BSTR* pCopy)
 {
-    const ObjectLock lock(this);
-    return path.CopyTo(pCopy);
+    return Guarded([&] { return path.Get().CopyTo(pCopy); });
 }
 
-HRESULT CKMTranscoderBase::SetPath(CComBSTR& path, BSTR newPath)
+HRESULT CKMTranscoderBase::SetPath(CLockedValue<CComBSTR>& path, BSTR newPath)
 {
     return Guarded([&] {
-        CComBSTR copy = newPath ? CComBSTR(static_cast<int>(SysStringLen(newPath)), newPath) : CComBSTR();
-        const ObjectLock lock(this);
-        std::swap(path, copy);
+        path.Set(newPath ? CComBSTR(static_cast<int>(SysStringLen(newPath)), newPath) : CComBSTR());
         return S_OK;
     });
 }
 
 HRESULT CKMTranscoderBase::SetSourcePath(BSTR path)
 {
-    CComBSTR pathBefore;
-    KM_TRY(GetPath(m_bstrSourcePath, &pathBefore));
-    if (IsEmptyString(path) && IsEmptyString(pathBefore))
+    if (IsEmptyString(path) && IsEmptyString(m_bstrSourcePath.Get()))
         return S_OK;
     KM_TRY(SetPath(m_bstrSourcePath, nullptr));
     KM_TRY(Guarded([&] { return OnSetSourcePath(path); }));
@@ -236,16 +231,9 @@ void CKMTranscoderBase::JobThread(CTranscoderJob* job)
 }
 
 // ----------------------------------------------------------------------------------------------------- target names
-bool CKMTranscoderBase::HasTargetFolder() const
-{
-    const ObjectLock lock(this);
-    return m_bstrTargetPath;
-}
-
 std::wstring CKMTranscoderBase::GetTargetFolder() const
 {
-    const ObjectLock lock(this);
-    return m_bstrTargetPath.Text();
+    return m_bstrTargetPath.Get().Text();
 }
 
 HRESULT CKMTranscoderBase::GetItemTargetFilePath(IKMTranscoderItemConfigurator* pItem,

@@ -8,6 +8,7 @@
 #include "KMTTranscoder/TranscoderManager/TranscoderJob.h"
 #include "KMTTranscoder/TranscoderManager/TranscoderRun.h"
 #include "Runtime/EventSubscription.h"
+#include "Runtime/LockedValue.h"
 
 #include <comutils.h>
 
@@ -76,10 +77,6 @@ protected:
     // node has the child's name.
     template <class Item, class AddJob> HRESULT ForEachUsedItem(CKMItemConfiguratorBase* pRoot, AddJob&& addJob);
 
-    // Under the object's lock: clients set paths while others use them.
-    HRESULT GetPath(const CComBSTR& path, BSTR* pCopy);
-    HRESULT SetPath(CComBSTR& path, BSTR newPath);
-    bool HasTargetFolder() const; // an empty one too
     std::wstring GetTargetFolder() const;
     // GetTargetFilePath with this transcoder's folder and extensions.
     HRESULT GetItemTargetFilePath(IKMTranscoderItemConfigurator* pItem, const std::wstring& strDefaultName,
@@ -91,16 +88,18 @@ protected:
     CComPtr<COptionCallbackRegistry> m_pOptionCallbackRegistry;
     CComPtr<CTranscoderProgress> m_pRootProgress;
     std::vector<std::unique_ptr<CTranscoderJob>> m_jobs; // of the last start
+    CLockedValue<CComBSTR> m_bstrSourcePath, m_bstrTargetPath;
 
 private:
     HRESULT OpenConfigurator(IKMTranscoderSource*, const std::wstring& name, IUnknown** ppConfigurator) override;
     HRESULT OpenConfigurator(IKMTranscoderTarget*, const std::wstring& name, IUnknown** ppConfigurator) override;
+    static HRESULT GetPath(const CLockedValue<CComBSTR>& path, BSTR* pCopy);
+    static HRESULT SetPath(CLockedValue<CComBSTR>& path, BSTR newPath);
     HRESULT SetSourcePath(BSTR path);
 
     void JobStarterThread();
     void JobThread(CTranscoderJob* job);
 
-    CComBSTR m_bstrSourcePath, m_bstrTargetPath;
     CKMCFEventSubscriptionManager m_subscriptionManager;
     std::atomic<LONG> m_nPauseBlockers{0};
 

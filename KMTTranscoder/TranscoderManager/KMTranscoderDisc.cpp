@@ -151,7 +151,7 @@ protected:
 private:
     HRESULT FindTargetPath(const ChosenItem& item, std::wstring& target)
     {
-        if (!this->HasTargetFolder() && !HasItemOutputStream(item.pItem))
+        if (!this->m_bstrTargetPath.Get() && !HasItemOutputStream(item.pItem))
             return E_POINTER;
         const std::wstring name = item.name.empty() ? item.pItem->GetText(Kind.nameKey) : item.name;
         return this->GetItemTargetFilePath(item.pItem, name.empty() ? this->GetRootName() : name, MediaKind::Video,

@@ -69,8 +69,8 @@ protected:
     }
     void OnFinishTranscode() override
     {
-        if (m_pDiscWrapper)
-            CheckCall(m_pDiscWrapper->ReleaseItemTree(), L"pKMTVideoDvdPrivate->ReleaseItemTree()");
+        if (const auto pDiscWrapper = m_pDiscWrapper.Get())
+            CheckCall(pDiscWrapper->ReleaseItemTree(), L"pKMTVideoDvdPrivate->ReleaseItemTree()");
     }
 
 private:

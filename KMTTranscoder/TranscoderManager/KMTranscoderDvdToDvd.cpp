@@ -96,17 +96,21 @@ public:
     HRESULT put_VideoDvd(IKMTVideoDvd* pVideoDvd) override
     {
         KM_TRY(CKMTranscoderDvdSource::put_VideoDvd(pVideoDvd));
-        HRESULT hr = RegisterItemChangeCallback();
-        if (SUCCEEDED(hr) && m_pClientProfile)
-            hr = ApplyProfile(m_pClientProfile);
+        const HRESULT hr = PrepareDisc();
         if (FAILED(hr))
             m_pRootProgress->SetErrorCode(KMT_Error_NotValidSource);
         return hr;
+    }
+    HRESULT GetItemConfigurator(IKMTranscoderItemConfigurator** ppRoot) override
+    {
+        PrepareDisc(); // a failure shows at the start
+        return CKMTranscoderDvdSource::GetItemConfigurator(ppRoot);
     }
     HRESULT Deserialize(IStream* pStream, KMT_SerializationType eType) override
     {
         if (!GetVideoDvd())
             return E_POINTER;
+        KM_TRY(PrepareDisc());
         KM_TRY(CheckCall(
             CKMTranscoderDvdSource::Deserialize(pStream, eType),
             L"m_pVideoDvd->Deserialize(pStream, eType == KMT_SerializationType_Xml ? VDST_Xml : VDST_Binary)"));
@@ -114,7 +118,7 @@ public:
     }
     HRESULT StartTranscoder() override
     {
-        return HasTargetFolder() ? CKMTranscoderDvdSource::StartTranscoder() : E_POINTER;
+        return m_bstrTargetPath.Get() ? CKMTranscoderDvdSource::StartTranscoder() : E_POINTER;
     }
 
 protected:
@@ -122,6 +126,7 @@ protected:
     {
         const CComBSTR name(L"Shrinking");
         CComPtr<CTranscoderProgress> pProgress;
+        KM_TRY(PrepareDisc());
         KM_TRY(m_pRootProgress->AddChild(name, &pProgress));
         KM_TRY(pProgress->SetName(name));
         m_jobs.push_back(
@@ -135,7 +140,19 @@ private:
         const CComPtr<IKMVideoDvd> pVideoDvd = GetVideoDvd();
         return pVideoDvd ? pVideoDvd.QueryInterface(ppConfig) : E_POINTER;
     }
-    HRESULT RegisterItemChangeCallback(const KMRuntimeLogger::Location& caller = KMRuntimeLogger::Location::current())
+    // The client may open another disc in its wrapper at any time. Each one gets the client's settings once.
+    HRESULT PrepareDisc(const KMRuntimeLogger::Location& caller = KMRuntimeLogger::Location::current())
+    {
+        const CComPtr<IKMVideoDvd> pVideoDvd = GetVideoDvd();
+        if (!pVideoDvd || pVideoDvd.p == m_pPreparedDisc.Get().p)
+            return S_OK;
+        KM_TRY(RegisterItemChangeCallback(caller));
+        if (const auto pClientProfile = m_pClientProfile.Get())
+            KM_TRY(ApplyProfile(pClientProfile));
+        m_pPreparedDisc.Set(pVideoDvd);
+        return S_OK;
+    }
+    HRESULT RegisterItemChangeCallback(const KMRuntimeLogger::Location& caller)
     {
         CComPtr<CComObject<CKMVideoDvdProgressCallback>> pCallbackObj;
         CComPtr<IKMVideoDvdConfig> pVideoDvdConfig;
@@ -148,7 +165,7 @@ private:
     {
         const HRESULT hr = ApplyProfile(pProfile);
         if (SUCCEEDED(hr) || !GetVideoDvd()) // without a disc it waits for one
-            m_pClientProfile = pProfile;
+            m_pClientProfile.Set(pProfile);
         return hr;
     }
     HRESULT ApplyProfile(IKMTranscoderProfileGeneric* pProfile)
@@ -167,7 +184,8 @@ private:
         return S_OK;
     }
 
-    CComPtr<IKMTranscoderProfileGeneric> m_pClientProfile; // for each new disc
+    CLockedValue<CComPtr<IKMTranscoderProfileGeneric>> m_pClientProfile; // for each new disc
+    CLockedValue<CComPtr<IKMVideoDvd>> m_pPreparedDisc;
 };
 } // namespace
 

@@ -264,8 +264,6 @@ protected:
         strName += L".mp4";
         return S_OK;
     }
-
-private:
 };
 
 HRESULT CKMTranscoderFileSplit::AddFile(LONG lInsertBefore, BSTR bstrUri)

@@ -72,7 +72,7 @@ public:
     HRESULT GetTimelineName(LONG index, BSTR* pName) override;
     HRESULT AddTimeline(LONG lInsertBefore, IUnknown* pTimelineStream) override;
     HRESULT RemoveTimeline(LONG index) override { return RemoveFile(index); }
-    HRESULT SetKaeEffectsBasePath(BSTR path) override { return SetPath(m_bstrKaeEffectsBasePath, path); }
+    HRESULT SetKaeEffectsBasePath(BSTR path) override;
     HRESULT SetAutoRotation(VARIANT_BOOL autoRotation) override
     {
         return m_pOptionAutoRotation->SetAutoRotation(autoRotation);
@@ -87,7 +87,7 @@ private:
     CComPtr<COptionActionOnError> m_pOptionActionOnError;
     CComPtr<COptionEEActionOnError> m_pOptionEEActionOnError;
     CComPtr<COptionAutoRotation> m_pOptionAutoRotation;
-    CComBSTR m_bstrKaeEffectsBasePath;
+    CLockedValue<CComBSTR> m_bstrKaeEffectsBasePath;
     KMRuntimeLogger::CObjectLifetime m_lifetime{this, L"CKMTranscoderTimeline"};
 };
 
@@ -95,10 +95,8 @@ HRESULT CKMTranscoderTimeline::AddFile(LONG lInsertBefore, BSTR bstrUri)
 {
     if (!bstrUri)
         return E_POINTER;
-    CComBSTR bstrEffectsPath;
-    KM_TRY(GetPath(m_bstrKaeEffectsBasePath, &bstrEffectsPath));
     return KMRuntimeLogger::CheckCall(
-        m_pRootFileItem->AddChildItemConfigurator(lInsertBefore, bstrUri, bstrEffectsPath),
+        m_pRootFileItem->AddChildItemConfigurator(lInsertBefore, bstrUri, m_bstrKaeEffectsBasePath.Get()),
         L"m_pRootTimelineItem->AddChildItemConfigurator(lInsertBefore, bstrUri, m_bstrKaeEffectsBasePath)");
 }
 
@@ -106,10 +104,8 @@ HRESULT CKMTranscoderTimeline::AddTimeline(LONG lInsertBefore, IUnknown* pTimeli
 {
     if (!pTimelineStream)
         return E_POINTER;
-    CComBSTR bstrEffectsPath;
-    KM_TRY(GetPath(m_bstrKaeEffectsBasePath, &bstrEffectsPath));
     return KMRuntimeLogger::CheckCall(
-        m_pRootFileItem->AddChildItemConfigurator(lInsertBefore, pTimelineStream, bstrEffectsPath),
+        m_pRootFileItem->AddChildItemConfigurator(lInsertBefore, pTimelineStream, m_bstrKaeEffectsBasePath.Get()),
         L"m_pRootTimelineItem->AddChildItemConfigurator(lInsertBefore, pTimelineStream, m_bstrKaeEffectsBasePath)");
 }
 
@@ -119,6 +115,14 @@ HRESULT CKMTranscoderTimeline::GetTimelineName(LONG index, BSTR* pName)
     const HRESULT hr = m_pRootFileItem->GetChildName(index, pName);
     return hr == E_INVALIDARG ? E_POINTER : hr;
 }
+
+HRESULT CKMTranscoderTimeline::SetKaeEffectsBasePath(BSTR path)
+try
+{
+    m_bstrKaeEffectsBasePath.Set(CComBSTR(path));
+    return S_OK;
+}
+KM_END_METHOD
 
 // All items, used or not, get the transcoder's rotation and have their project and clips protected.
 HRESULT CKMTranscoderTimeline::PrepareItems(CProtectedFiles& protectedFiles)

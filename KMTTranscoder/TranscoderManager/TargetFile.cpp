@@ -62,8 +62,9 @@ HRESULT GetTargetFilePath(IKMTranscoderItemConfigurator* pItem, const std::wstri
         KM_TRY(addExtension(name));
     if (isDefault)
     {
-        const std::wstring extension = name.substr(length);
-        name = CutFileName(name.substr(0, length), extension) + extension;
+        const size_t end = name.size() > length ? length : Paths::WithoutExtension(name).size(); // it had one already
+        const std::wstring extension = name.substr(end);
+        name = CutFileName(name.substr(0, end), extension) + extension;
     }
 
     // "C:\" is a folder, no file.

@@ -9,10 +9,6 @@
 
 #include <algorithm>
 
-namespace
-{
-} // namespace
-
 std::wstring GetDefaultTrackName(LONG number, CMetaDataMap& metaData, TrackNameForm form)
 {
     std::wstring name = KMRuntimeLogger::FormatString(L"Track %02d", number);

@@ -39,44 +39,49 @@ HRESULT CKMTranscoderDiscSource::TakeDisc(IUnknown* pWrapper, REFIID privateId, 
                                           const wchar_t* getText, const Location& caller)
 {
     const Location location = caller.Of(typeid(*this));
+    CComPtr<IKMTVideoDiscPrivate> pDiscWrapper;
     CComPtr<IVideoDisc> pDisc;
-    m_pDiscWrapper = nullptr;
     HRESULT hr =
-        CheckCall(pWrapper->QueryInterface(privateId, reinterpret_cast<void**>(&m_pDiscWrapper)), queryText, location);
+        CheckCall(pWrapper->QueryInterface(privateId, reinterpret_cast<void**>(&pDiscWrapper)), queryText, location);
+    m_pDiscWrapper.Set(pDiscWrapper);
     if (SUCCEEDED(hr))
-        hr = CheckCall(m_pDiscWrapper->GetVideoDisc(&pDisc), getText, location);
+        hr = CheckCall(pDiscWrapper->GetVideoDisc(&pDisc), getText, location);
     if (FAILED(hr))
         m_pRootProgress->SetErrorCode(KMT_Error_NotValidSource);
     return hr;
 }
 
-bool CKMTranscoderDiscSource::IsSameDisc(IUnknown* pWrapper, REFIID privateId)
+bool CKMTranscoderDiscSource::HaveSameDisc(IUnknown* pWrapper, IUnknown* pOther, REFIID privateId)
 {
-    CComPtr<IKMTVideoDiscPrivate> pOther;
-    OpenedDisc own, other;
-    return SUCCEEDED(GetOpenedDisc(&own)) &&
-           SUCCEEDED(pWrapper->QueryInterface(privateId, reinterpret_cast<void**>(&pOther))) &&
-           SUCCEEDED(pOther->GetOpenedDisc(&other)) && own.path == other.path &&
-           own.pRoot->Describe() == other.pRoot->Describe();
+    const auto read = [&](IUnknown* pEach, OpenedDisc& opened) {
+        CComPtr<IKMTVideoDiscPrivate> pPrivate;
+        return pEach && SUCCEEDED(pEach->QueryInterface(privateId, reinterpret_cast<void**>(&pPrivate))) &&
+               SUCCEEDED(pPrivate->GetOpenedDisc(&opened));
+    };
+    OpenedDisc disc, other;
+    return read(pWrapper, disc) && read(pOther, other) && disc.path == other.path &&
+           disc.pRoot->Describe() == other.pRoot->Describe();
 }
 
 HRESULT CKMTranscoderDiscSource::GetOpenedDisc(OpenedDisc* pOpened)
 {
-    return m_pDiscWrapper ? m_pDiscWrapper->GetOpenedDisc(pOpened) : E_POINTER;
+    const auto pDiscWrapper = m_pDiscWrapper.Get();
+    return pDiscWrapper ? pDiscWrapper->GetOpenedDisc(pOpened) : E_POINTER;
 }
 
 // --------------------------------------------------------------------------------------------------------- Blu-ray
 HRESULT CKMTranscoderBDSource::get_VideoBD(IKMTVideoBD** ppVideoBD)
 {
     KM_OUT(ppVideoBD);
-    return m_pVideoBDWrapper ? m_pVideoBDWrapper.CopyTo(ppVideoBD) : E_POINTER;
+    *ppVideoBD = m_pVideoBDWrapper.Get().Detach();
+    return *ppVideoBD ? S_OK : E_POINTER;
 }
 
 HRESULT CKMTranscoderBDSource::put_VideoBD(IKMTVideoBD* pVideoBD)
 {
     if (!pVideoBD)
         return E_POINTER;
-    m_pVideoBDWrapper = pVideoBD;
+    m_pVideoBDWrapper.Set(pVideoBD);
     return TakeDisc(pVideoBD, IKMTVideoBDPrivate::iid, L"pVideoBD->QueryInterface(&pKMTVideoBDPrivate)",
                     L"pKMTVideoBDPrivate->GetVideoBD(&m_pVideoBD)");
 }
@@ -84,11 +89,13 @@ HRESULT CKMTranscoderBDSource::put_VideoBD(IKMTVideoBD* pVideoBD)
 HRESULT CKMTranscoderBDSource::GetItemConfigurator(IKMTranscoderItemConfigurator** ppRoot)
 {
     KM_OUT(ppRoot);
-    return m_pVideoBDWrapper ? m_pVideoBDWrapper->GetItemConfigurator(ppRoot) : E_POINTER;
+    const auto pVideoBD = m_pVideoBDWrapper.Get();
+    return pVideoBD ? pVideoBD->GetItemConfigurator(ppRoot) : E_POINTER;
 }
 
 HRESULT CKMTranscoderBDSource::OnSetSourcePath(BSTR bstrPath)
 {
+    m_pDiscWrapper.Set(nullptr);
     if (!bstrPath)
         return E_POINTER;
     const Location location = Location::current().Of(typeid(*this));
@@ -97,22 +104,24 @@ HRESULT CKMTranscoderBDSource::OnSetSourcePath(BSTR bstrPath)
                      L"CComUtils::CreateComObject(&pVideoBDWrapper)", location));
     KM_TRY(CheckCall(pVideoBDWrapper->OpenVideoBD(bstrPath, nullptr), L"pVideoBDWrapper->OpenVideoBD(bstrPath, NULL )",
                      location));
-    return IsSameDisc(pVideoBDWrapper, IKMTVideoBDPrivate::iid) ? S_OK
-                                                                : KM_CALL_AT(location, put_VideoBD(pVideoBDWrapper));
+    if (const auto pEarlier = m_pVideoBDWrapper.Get(); HaveSameDisc(pEarlier, pVideoBDWrapper, IKMTVideoBDPrivate::iid))
+        pVideoBDWrapper = pEarlier; // its items have the client's choices
+    return KM_CALL_AT(location, put_VideoBD(pVideoBDWrapper));
 }
 
 // ------------------------------------------------------------------------------------------------------------- DVD
 HRESULT CKMTranscoderDvdSource::get_VideoDvd(IKMTVideoDvd** ppVideoDvd)
 {
     KM_OUT(ppVideoDvd);
-    return m_pVideoDvdWrapper.CopyTo(ppVideoDvd);
+    *ppVideoDvd = m_pVideoDvdWrapper.Get().Detach();
+    return S_OK;
 }
 
 HRESULT CKMTranscoderDvdSource::put_VideoDvd(IKMTVideoDvd* pVideoDvd)
 {
     if (!pVideoDvd)
         return E_POINTER;
-    m_pVideoDvdWrapper = pVideoDvd;
+    m_pVideoDvdWrapper.Set(pVideoDvd);
     return TakeDisc(pVideoDvd, IKMTVideoDvdPrivate::iid, L"pVideoDvd->QueryInterface(&pKMTVideoDvdPrivate)",
                     L"pKMTVideoDvdPrivate->GetVideoDvd(&m_pVideoDvd)");
 }
@@ -120,27 +129,30 @@ HRESULT CKMTranscoderDvdSource::put_VideoDvd(IKMTVideoDvd* pVideoDvd)
 HRESULT CKMTranscoderDvdSource::GetItemConfigurator(IKMTranscoderItemConfigurator** ppRoot)
 {
     KM_OUT(ppRoot);
-    return m_pVideoDvdWrapper ? m_pVideoDvdWrapper->GetItemConfigurator(ppRoot) : E_POINTER;
+    const auto pVideoDvd = m_pVideoDvdWrapper.Get();
+    return pVideoDvd ? pVideoDvd->GetItemConfigurator(ppRoot) : E_POINTER;
 }
 
 HRESULT CKMTranscoderDvdSource::OnSetSourcePath(BSTR bstrPath)
 {
+    m_pDiscWrapper.Set(nullptr);
     if (!bstrPath)
         return E_POINTER;
     const Location location = Location::current().Of(typeid(*this));
     CComPtr<IKMTVideoDvd> pVideoDvdWrapper;
     KM_CHECK_CALL_AT(location, pVideoDvdWrapper.CoCreateInstance(CLSID_KMTVideoDvd));
     KM_CHECK_CALL_AT(location, pVideoDvdWrapper->OpenVideoDvd(bstrPath));
-    return IsSameDisc(pVideoDvdWrapper, IKMTVideoDvdPrivate::iid)
-               ? S_OK
-               : KM_CALL_AT(location, put_VideoDvd(pVideoDvdWrapper));
+    if (const auto pEarlier = m_pVideoDvdWrapper.Get();
+        HaveSameDisc(pEarlier, pVideoDvdWrapper, IKMTVideoDvdPrivate::iid))
+        pVideoDvdWrapper = pEarlier; // its items have the client's choices
+    return KM_CALL_AT(location, put_VideoDvd(pVideoDvdWrapper));
 }
 
 CComPtr<IKMVideoDvd> CKMTranscoderDvdSource::GetVideoDvd()
 {
     CComPtr<IVideoDisc> pDisc;
-    if (m_pDiscWrapper)
-        m_pDiscWrapper->GetVideoDisc(&pDisc);
+    if (const auto pDiscWrapper = m_pDiscWrapper.Get())
+        pDiscWrapper->GetVideoDisc(&pDisc);
     return static_cast<IKMVideoDvd*>(pDisc.p);
 }
 

@@ -20,12 +20,13 @@ protected:
     // Makes a wrapper the source; the texts name the two calls in the log, as those of the caller.
     HRESULT TakeDisc(IUnknown* pWrapper, REFIID privateId, const wchar_t* queryText, const wchar_t* getText,
                      const KMRuntimeLogger::Location& caller = KMRuntimeLogger::Location::current());
-    // The source already, opened by the same path: its items keep the client's choices.
-    bool IsSameDisc(IUnknown* pWrapper, REFIID privateId);
+    // And opened it by the same path. Either wrapper may be null.
+    static bool HaveSameDisc(IUnknown* pWrapper, IUnknown* pOther, REFIID privateId);
     // E_POINTER without a disc.
     HRESULT GetOpenedDisc(OpenedDisc* pOpened);
 
-    CComPtr<IKMTVideoDiscPrivate> m_pDiscWrapper;
+    // What jobs work with. Null after a refused path, while the items stay: their disc may come back.
+    CLockedValue<CComPtr<IKMTVideoDiscPrivate>> m_pDiscWrapper;
 };
 
 class CKMTranscoderBDSource : public CKMTranscoderDiscSource, public IKMTranscoderConfiguratorSourceVideoBD
@@ -49,7 +50,7 @@ protected:
     HRESULT OnSetSourcePath(BSTR bstrPath) override;
 
 private:
-    CComPtr<IKMTVideoBD> m_pVideoBDWrapper;
+    CLockedValue<CComPtr<IKMTVideoBD>> m_pVideoBDWrapper;
 };
 
 class CKMTranscoderDvdSource : public CKMTranscoderDiscSource, public IKMTranscoderConfiguratorSourceVideoDvd
@@ -79,5 +80,5 @@ protected:
     CComPtr<IKMVideoDvd> GetVideoDvd();
 
 private:
-    CComPtr<IKMTVideoDvd> m_pVideoDvdWrapper;
+    CLockedValue<CComPtr<IKMTVideoDvd>> m_pVideoDvdWrapper;
 };

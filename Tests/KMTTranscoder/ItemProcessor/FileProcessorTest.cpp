@@ -35,7 +35,10 @@ public:
     }
 
 #define FORWARD(object, Method, Parameters, Arguments)                                                                 \
-    HRESULT Method Parameters override { return object->Method Arguments; }
+    HRESULT Method Parameters override                                                                                 \
+    {                                                                                                                  \
+        return object->Method Arguments;                                                                               \
+    }
     FORWARD(inner, GetType, (BSTR * a), (a))
     FORWARD(inner, GetDescription, (BSTR * a), (a))
     FORWARD(inner, SetDescription, (BSTR a), (a))
@@ -198,8 +201,7 @@ TEST_F(ItemTest, WritesIntoTheClientsStream)
         ASSERT_EQ(SHCreateStreamOnFileW(folder.WidePath("stream").c_str(), STGM_CREATE | STGM_READWRITE, &stream),
                   S_OK);
         GetOption<IKMTranscoderOptionSetOutputStream>(GetItem(), KMT_OPTION_SETOUTPUTSTREAM)->SetOutputStream(stream);
-        ASSERT_EQ(Convert(folder.WidePath("unused")), S_OK);
-        EXPECT_FALSE(std::filesystem::exists(folder.Path("unused")));
+        ASSERT_EQ(Convert(L""), S_OK);
         EXPECT_NEAR(SecondsOfSound(folder.Path("stream")), 1, 0.1);
         EXPECT_EQ(AskAbout(folder.Path("stream"), "format_tags=title"), "Tone");
     }

@@ -97,6 +97,15 @@ TEST_F(FileTranscoder, NeverLosesAFile)
     EXPECT_EQ(ReadBytes(folder.Path("out/lost.wav")), "earlier");
 }
 
+TEST_F(FileTranscoder, CutsALongNameInFrontOfItsExtension)
+{
+    const std::string name(247, 'x');
+    AddAsWave(MakeSound(name + ".wav.wav"));
+    Run();
+    EXPECT_EQ(JobResults(), Names{"Finished"});
+    EXPECT_EQ(Files(), Names{name.substr(0, 244) + ".wav"});
+}
+
 TEST_F(FileTranscoder, LeavesUnusedSourcesAlone)
 {
     AddAsWave(MakeSound("out/a.flac"));
@@ -252,6 +261,31 @@ TEST_F(FileTranscoder, WritesToAStream)
     EXPECT_EQ(JobResults(), Names{"Finished"});
     EXPECT_EQ(Files(), Names{});
     EXPECT_TRUE(DecodeSound(folder.Path("stream.wav")) == DecodeSound(sound));
+}
+
+TEST_F(FileTranscoder, KeepsPreparedFilesWhenStreamsComeLate)
+{
+    const std::string sound = MakeSound("b.flac");
+    for (const std::string& path : {MakeSound("a.flac"), sound, MakeSound("c.flac")})
+        AddAsWave(path);
+    CComPtr<IStream> stream;
+    ASSERT_EQ(SHCreateStreamOnFileW(folder.WidePath("stream").c_str(), STGM_CREATE | STGM_READWRITE, &stream), S_OK);
+    const auto setStream = [&](LONG item, IStream* target) {
+        Option<IKMTranscoderOptionSetOutputStream>(item, KMT_OPTION_SETOUTPUTSTREAM)->SetOutputStream(target);
+    };
+    setStream(2, stream);
+    std::ofstream(Out("a.wav")) << "earlier";
+    const auto callback = Make<TargetCallback>();
+    callback->action = KMT_Action_Overwrite;
+    callback->then = [&] { // while the other items wait
+        setStream(1, stream);
+        setStream(2, nullptr);
+    };
+    Register(callback->GetUnknown());
+    Run();
+    EXPECT_EQ(JobResults(), (Names{"Finished", "Finished", "Failed 10"}));
+    EXPECT_TRUE(DecodeSound(Out("b.wav")) == DecodeSound(sound));
+    EXPECT_EQ(ReadBytes(folder.Path("stream")), "");
 }
 
 TEST_F(FileTranscoder, LeavesNothingBehind)

@@ -200,9 +200,9 @@ TEST_F(AudioCdTranscoder, WithoutADiscNothingStarts)
         EXPECT_EQ(ErrorOf(AllJobs()), KMT_Error_ComponentMissing);
     }
     ASSERT_EQ(Load(CdImage({{5}})), S_OK);
-    EXPECT_TRUE(FAILED(Open("/"))); // the items stay, their disc is gone
-    Run();
-    EXPECT_EQ(JobResults(), Names{"Failed 11"});
+    EXPECT_TRUE(FAILED(Open("/")));
+    EXPECT_EQ(transcoder->GetItemConfigurator(&root), S_OK); // the items stay, their disc is gone
+    EXPECT_EQ(transcoder->StartTranscoder(), E_POINTER);
     EXPECT_EQ(HandIn(transcoder), E_NOINTERFACE);
     EXPECT_EQ(HandIn(nullptr), S_OK);
     EXPECT_EQ(transcoder->GetItemConfigurator(&root), E_POINTER);

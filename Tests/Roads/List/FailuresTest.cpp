@@ -69,6 +69,8 @@ TEST_F(ListFailures, ASourceIsGone)
         SetAction(KMT_Error_CannotUseSource, row.option);
         EXPECT_EQ(Run().size(), row.results == stopped ? 3u : 5u);
         EXPECT_EQ(JobResults(), row.results);
+        EXPECT_EQ(StateOf(AllJobs()), row.results == stopped ? TranscoderJobState_Failed : TranscoderJobState_Finished);
+        EXPECT_EQ(ErrorOf(AllJobs()), KMT_Error_CannotUseSource);
         EXPECT_EQ(std::exchange(callback->heard, {}), std::vector<LONG>(row.asked, KMT_Error_CannotUseSource));
         EXPECT_EQ(Files(), row.results == stopped ? Names{"a.flac"} : (Names{"a.flac", "c.flac"}));
     }
@@ -281,5 +283,20 @@ TEST_F(ListFailures, AHandlerCanCancel)
     transcoder->CancelTranscoder();
     EXPECT_EQ(JobResults(), (Names{"Aborted 4", "Aborted"}));
     EXPECT_EQ(Files(), Names{});
+}
+
+TEST_F(ListFailures, TheLastHandlerCanReleaseTheList)
+{
+    ASSERT_EQ(Add(MakeSong("a.wav")), S_OK);
+    std::promise<void> released;
+    events->then = [&](const std::wstring& event) {
+        if (event != L"Completed")
+            return;
+        files = nullptr;
+        transcoder = nullptr;
+        released.set_value();
+    };
+    ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
+    released.get_future().wait();
 }
 } // namespace

@@ -167,9 +167,13 @@ TEST(DiscSource, OpensTheSamePathAgain)
         fs::create_directory_symlink(Utf8FromWide(TestDisc(name)), disc);
         DiscClient client(name, WideFromUtf8(disc.native()));
         const auto root = client.Item({});
+        client.Choose({0});
         EXPECT_TRUE(FAILED(client.OpenDisc(drive / L"nothing")));
+        EXPECT_EQ(client->StartTranscoder(), E_POINTER);
         EXPECT_EQ(client.OpenDisc(WideFromUtf8(disc.native())), S_OK);
         EXPECT_EQ(client.Item({}), root); // with the client's choices
+        client.Start();
+        client.Cancel();
         fs::remove(disc);
         EXPECT_TRUE(FAILED(client.OpenDisc(WideFromUtf8(disc.native()))));
         fs::create_directory_symlink(Utf8FromWide(TestDisc(other)), disc);

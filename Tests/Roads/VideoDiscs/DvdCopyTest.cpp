@@ -278,9 +278,18 @@ TEST(DvdCopySettings, ShowInThePictures)
 TEST(DvdCopySettings, GoToEachNewDisc)
 {
     const fs::path disc = Disc("full");
-    Copy client(Disc("pal"), Shrunk(disc));
-    ASSERT_EQ(client.OpenDisc(TestDisc("full")), S_OK);
-    EXPECT_LE(GetSize(client.Make()), GetSize(disc) / 2);
+    const auto openInWrapper = [](const Copy& client) {
+        CComPtr<IKMTVideoDvd> wrapper;
+        client.Source<IKMTranscoderConfiguratorSourceVideoDvd>(KMT_CONFIGURATOR_SOURCE_VIDEODVD)
+            ->get_VideoDvd(&wrapper);
+        return wrapper->OpenVideoDvd(CComBSTR(TestDisc("full")));
+    };
+    for (const bool isInWrapper : {false, true})
+    {
+        Copy client(Disc("pal"), Shrunk(disc));
+        ASSERT_EQ(isInWrapper ? openInWrapper(client) : client.OpenDisc(TestDisc("full")), S_OK);
+        EXPECT_LE(GetSize(client.Make()), GetSize(disc) / 2);
+    }
 }
 
 TEST(DvdCopySettings, NeedADiscAndPossibleValues)
