@@ -172,6 +172,7 @@ KM4FError ParseTrackRun(KM4FMovie& movie, const KM4FBoxHeader& box, KM4FFragment
     KM4F_TRY(AppendSampleToChunk(track, static_cast<uint32_t>(table->stco->entries.size() + 1), count,
                                  state.sampleDescriptionIndex));
     KM4F_TRY(AppendChunkOffset(track, state.dataPosition));
+    table->packet = {}; // fragments count packets of frames, and may leave gaps
     uint64_t duration = 0;
     for (uint32_t i = 0; i < count;)
     {

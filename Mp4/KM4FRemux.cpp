@@ -94,7 +94,7 @@ bool FillNothing(const KM4FTrack*, KM4FTrackParams&)
 bool FillPcm(const KM4FTrack* source, KM4FTrackParams& params)
 {
     params.sampleSize = AudioEntry(source)->sampleSize;
-    return params.sampleSize == 8 || params.sampleSize == 16;
+    return SampleTable(source)->packet.frames && (params.sampleSize == 8 || params.sampleSize == 16);
 }
 
 bool FillAvc(const KM4FTrack* source, KM4FTrackParams& params)
@@ -250,6 +250,18 @@ bool NeedsSeveralDescriptions(const KM4FTrack* track)
                return index && AnyEntry(track, index) &&
                       !std::ranges::equal(DecoderSetup(track, index), DecoderSetup(track, 0));
            });
+}
+
+// Decoders of Opus drop as much of the start as the entry says, which is right only where the encoder began.
+void ForgetPriming(KM4FTrack* track)
+{
+    constexpr std::string_view box = "dOps";
+    constexpr ptrdiff_t priming = 6; // behind the type, the version and the number of channels
+    KM4FAudioSampleEntry* entry = AudioEntry(track);
+    if (!entry || entry->fourcc != FourCC("Opus"))
+        return;
+    if (const auto found = std::ranges::search(entry->bytes, box); entry->bytes.end() - found.begin() >= priming + 2)
+        std::fill_n(found.begin() + priming, 2, uint8_t{0});
 }
 
 // The part of its media that a track shows, and when.
@@ -681,18 +693,23 @@ bool KM4FRemuxContext::ReportProgress(uint64_t perMille)
            m_progress(static_cast<uint32_t>(std::min<uint64_t>(perMille, 1000)), m_user);
 }
 
-// The track whose next sample comes first; of equals the first track.
+// The track whose next sample comes first; of equals the first track. Where a part may begin it begins with what is
+// seen: all sound until then belongs to the part before.
 KM4FRemuxTrack* KM4FRemuxContext::PickTrack()
 {
     KM4FRemuxTrack* picked = nullptr;
     int64_t earliest = 0;
     for (KM4FRemuxTrack& track : m_tracks)
-        if (track.HasNext())
-            if (const int64_t time = track.NextTime(); !picked || time < earliest)
-            {
-                picked = &track;
-                earliest = time;
-            }
+    {
+        if (!track.HasNext())
+            continue;
+        const int64_t time = MayBeginPart(track) ? track.NextPresentation() : track.NextTime();
+        if (!picked || time < earliest)
+        {
+            picked = &track;
+            earliest = time;
+        }
+    }
     return picked;
 }
 
@@ -797,6 +814,8 @@ KM4FError KM4FRemuxContext::CopySample(KM4FRemuxTrack& track)
     sample.flags = 1;
     if (!track.hasPartSamples)
     {
+        if (source.index)
+            ForgetPriming(track.partTrack);
         track.partBase = track.flushedTime;
         // Where the part's time line has the track's first decoding time.
         int64_t start = track.origin + static_cast<int64_t>(track.flushedTime) - track.FromNs(m_partStart);
@@ -940,8 +959,13 @@ KM4FError KM4FRemuxContext::FinishPart(std::optional<int64_t> endTime)
             KM4F_TRY(AddChapter(m_part.get(), static_cast<uint64_t>(time - start), chapter.title.c_str()));
     KM4F_TRY(KM4F_Finalize(m_part.get()));
     for (const KM4FRemuxTrack& track : m_tracks)
+    {
+        // Of several tracks of a kind, players begin with those that the source has on.
+        track.partTrack->tkhd->flags = track.info.track->tkhd->flags;
+        track.partTrack->tkhd->alternateGroup = track.info.track->tkhd->alternateGroup;
         if (track.hasPartSamples)
             PlaceOnTimeLine(track);
+    }
     KM4F_TRY(ComputeDurations(*m_part, *m_part->root));
     if (!m_target.isReal)
         KM4F_TRY(PlanPart());

@@ -605,7 +605,7 @@ KM4FError ExpandPcmSampleTables(KM4FMovie& movie, KM4FTrack* track)
     if (!table->stsz || !table->stsc || !table->stco || !entry)
         return KM4F_Missing;
     const KM4FSoundPacket packet = FindPacket(*entry);
-    if (!packet.frames)
+    if (!packet.frames || table->stco->entries.empty()) // fragments bring their own samples
         return KM4F_Ok;
 
     const std::vector<KM4FChunkRun> runs = std::move(table->stsc->entries);
@@ -636,8 +636,8 @@ KM4FError DivideSoundChunks(KM4FTrack* track, uint32_t frames)
     KM4FSampleTable& table = *SampleTable(track);
     const KM4FSoundPacket packet = table.packet;
     const auto& chunkRuns = table.stsc->entries;
-    if (!packet.frames || !packet.bytes || chunkRuns.size() != 1 || chunkRuns[0].samplesPerChunk != 1)
-        return KM4F_Ok; // fragments have added samples of their own
+    if (!packet.frames || !packet.bytes || chunkRuns.size() != 1)
+        return KM4F_Ok;
     const uint64_t most = (uint64_t{frames} + packet.frames - 1) / packet.frames * packet.frames;
     const std::vector<KM4FRun> chunks = std::move(table.stts->entries);
     *table.stts = {};

@@ -155,7 +155,7 @@ KM4FError WriteSample(KM4FMovie& movie, KM4FTrack* track, const KM4FWriteSample&
             return KM4F_Missing;
         ShowMedia(track, Rescale(sample.decodeTime, mdhd->timescale, mvhd->timescale), 0);
         const KM4FAudioSampleEntry* entry = AudioEntry(track);
-        state.pcmMode = table->packet.frames || (entry && entry->fourcc == FourCC("twos"));
+        state.pcmMode = table->packet.frames || (entry && entry->fourcc == FourCC("twos") && !entry->isVerbatim);
     }
     else
     {
