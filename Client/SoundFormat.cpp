@@ -36,12 +36,7 @@ try
 {
     Settings all = choices;
     all.insert(all.end(), settings.begin(), settings.end());
-    const ProfilePtr profile = make(all);
-    const auto holds = [&](const std::wstring& choice) {
-        const std::wstring name = choice.substr(0, choice.find(L'='));
-        return choice == name + L"=" + std::to_wstring(GetNumber(GetSound(profile), name));
-    };
-    return std::ranges::all_of(choices, holds) ? profile : nullptr;
+    return make(all);
 }
 catch (const Failure&)
 {
