@@ -89,7 +89,14 @@ bool IsSettable(IKMProfilePropertyContainer* section, BSTR name)
     return FAILED(section->IsReadOnly(name, &readOnly)) || !readOnly;
 }
 
-// As it stands in the profile.
+// What decides the container: the encoder's profile, and of MPEG whether the stream is one for Blu-ray discs.
+std::pair<std::wstring, bool> GetContainer(IKMTranscoderProfileGeneric* profile)
+{
+    return {ReadProperty(profile, KMTGeneralProperty::KDProfileType),
+            ReadProperty(profile, KMTVideoProperty::Encoding) == KMTVideoEncoding::BdHdmv};
+}
+} // namespace
+
 std::wstring ReadProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& name)
 {
     for (const auto& section : GetSections(profile))
@@ -102,14 +109,6 @@ std::wstring ReadProperty(IKMTranscoderProfileGeneric* profile, const std::wstri
     }
     return {};
 }
-
-// What decides the container: the encoder's profile, and of MPEG whether the stream is one for Blu-ray discs.
-std::pair<std::wstring, bool> GetContainer(IKMTranscoderProfileGeneric* profile)
-{
-    return {ReadProperty(profile, KMTGeneralProperty::KDProfileType),
-            ReadProperty(profile, KMTVideoProperty::Encoding) == KMTVideoEncoding::BdHdmv};
-}
-} // namespace
 
 void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setting)
 {

@@ -12,6 +12,8 @@ void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setti
 // container than the output has.
 void ApplySettings(IKMTranscoderProfileGeneric* profile, const std::vector<std::wstring>& settings,
                    const std::wstring& output);
+// As it stands in the profile; empty when that has no such property.
+std::wstring ReadProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& name);
 // The last word on a property; null when there is none.
 const std::wstring* FindSetting(const std::vector<std::wstring>& settings, const std::wstring& name);
 // 0 where the section has no such number.

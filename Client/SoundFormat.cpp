@@ -36,12 +36,7 @@ try
 {
     Settings all = choices;
     all.insert(all.end(), settings.begin(), settings.end());
-    const ProfilePtr profile = make(all);
-    const auto holds = [&](const std::wstring& choice) {
-        const std::wstring name = choice.substr(0, choice.find(L'='));
-        return choice == name + L"=" + std::to_wstring(GetNumber(GetSound(profile), name));
-    };
-    return std::ranges::all_of(choices, holds) ? profile : nullptr;
+    return make(all);
 }
 catch (const Failure&)
 {
@@ -64,14 +59,16 @@ ProfilePtr FindBest(const ProfileMaker& make, const std::vector<Settings>& lists
     return nullptr;
 }
 
-// A variable bitrate leaves none to choose: who names one means a constant one.
+// A variable bitrate leaves none to choose: who names one means a constant one, or with two passes an average one.
 Settings WithBitrateMode(IKMProfilePropertyContainer* sound, Settings settings)
 {
     VARIANT_BOOL hasModes = VARIANT_FALSE;
-    if (FindSetting(settings, KMTAudioProperty::Bitrate) && !FindSetting(settings, KMTAudioProperty::BitrateMode) &&
-        SUCCEEDED(sound->HasProperty(CComBSTR(KMTAudioProperty::BitrateMode), &hasModes)) && hasModes)
-        settings.insert(settings.begin(),
-                        std::wstring(KMTAudioProperty::BitrateMode) + L"=" + KMTBitrateMode::Constant);
+    if (!FindSetting(settings, KMTAudioProperty::Bitrate) || FindSetting(settings, KMTAudioProperty::BitrateMode) ||
+        FAILED(sound->HasProperty(CComBSTR(KMTAudioProperty::BitrateMode), &hasModes)) || !hasModes)
+        return settings;
+    const std::wstring* const passes = FindSetting(settings, KMTAudioProperty::EncodingPass);
+    const wchar_t* const mode = passes && passes->ends_with(L"=2") ? KMTBitrateMode::Average : KMTBitrateMode::Constant;
+    settings.insert(settings.begin(), std::wstring(KMTAudioProperty::BitrateMode) + L"=" + mode);
     return settings;
 }
 
@@ -89,7 +86,8 @@ void RestoreBitrate(IKMTranscoderProfileGeneric* profile, LONGLONG ofStereo)
 
 ProfilePtr MakeProfileLikeSource(const ProfileMaker& make, const SourceFacts& source, const Settings& wanted)
 {
-    const auto usual = GetSound(make({}));
+    const ProfilePtr plain = make({});
+    const auto usual = GetSound(plain);
     const Settings settings = WithBitrateMode(usual, wanted);
     std::vector<Settings> lists;
     for (const auto& [name, ofSource] : {std::pair<std::wstring, LONG>{KMTAudioProperty::Channels, source.channels},
@@ -102,6 +100,12 @@ ProfilePtr MakeProfileLikeSource(const ProfileMaker& make, const SourceFacts& so
         else if (ofSource > 0 && !allowed.empty())
             lists.push_back(RankValues(name, allowed, ofSource));
     }
+    // This way of coding, the usual one in films, has no high bitrates for two channels.
+    const std::wstring encoding = std::wstring(KMTAudioProperty::Encoding) + L"=";
+    if (FindSetting(settings, KMTAudioProperty::Bitrate) && !FindSetting(settings, KMTAudioProperty::Encoding) &&
+        ReadProperty(plain, KMTAudioProperty::Encoding) == KMTAudioEncoding::AacHighEfficiency)
+        lists.push_back(
+            {encoding + KMTAudioEncoding::AacHighEfficiency, encoding + KMTAudioEncoding::AacLowComplexity});
     const ProfilePtr profile = FindBest(make, lists, settings);
     if (!profile)
         return make(settings); // tells what is wrong with them

@@ -38,8 +38,8 @@ REFERENCE_TIME GetLongestRunUp(const Input& input)
     return longest;
 }
 
-// They count as the file does, in which the film may begin later than 0. Where all would be over by then, they were
-// written for the film.
+// They count as the file does, in which the film may begin at another time than 0. What begins with the file begins
+// with the film. Where all would be over by then, they were written for the film.
 void MoveChapters(REFERENCE_TIME start, std::vector<ChapterFacts>& chapters)
 {
     const auto isOver = [&](const ChapterFacts& chapter) { return chapter.start < start && chapter.end <= start; };
@@ -48,7 +48,7 @@ void MoveChapters(REFERENCE_TIME start, std::vector<ChapterFacts>& chapters)
     std::erase_if(chapters, isOver);
     for (ChapterFacts& chapter : chapters)
     {
-        chapter.start = std::max<REFERENCE_TIME>(0, chapter.start - start);
+        chapter.start = chapter.start <= 0 ? 0 : std::max<REFERENCE_TIME>(0, chapter.start - start);
         chapter.end -= start;
     }
 }

@@ -1,5 +1,7 @@
 #include "SubtitleText.h"
 
+#include "Probe.h"
+
 #include <algorithm>
 
 extern "C"
@@ -31,6 +33,15 @@ bool BeginsDrawing(std::string_view tags, bool isDrawing)
             isDrawing = tags[at] != '0';
     }
     return isDrawing;
+}
+
+// Its first bytes, without a piece of a character at the end.
+std::string Cut(std::string text, size_t length)
+{
+    while (length > 0 && length < text.size() && (text[length] & 0xC0) == 0x80)
+        --length;
+    text.resize(std::min(text.size(), length));
+    return text;
 }
 
 std::string RemoveTags(std::string text)
@@ -73,29 +84,21 @@ std::string MakeDataAddress(std::string_view text)
 
 SubtitleText::SubtitleText(const AVCodecParameters& source, AVRational timeBase, AVCodecID target)
 {
-    // Texts of old files are in the Western code page.
-    for (const char* const charset : {static_cast<const char*>(nullptr), "CP1252"})
-    {
-        const AVCodec* const codec = avcodec_find_decoder(source.codec_id);
-        Check(codec ? 0 : AVERROR_DECODER_NOT_FOUND);
-        CodecPtr decoder = NewCodec(codec);
-        Check(avcodec_parameters_to_context(decoder.get(), &source));
-        decoder->pkt_timebase = timeBase;
-        Dictionary options;
-        if (charset && codec->id != AV_CODEC_ID_DVD_SUBTITLE)
-            options.Set("sub_charenc", charset);
-        Check(avcodec_open2(decoder.get(), codec, &options));
-        m_decoders.push_back(std::move(decoder));
-    }
+    const AVCodec* const codec = avcodec_find_decoder(source.codec_id);
+    Check(codec ? 0 : AVERROR_DECODER_NOT_FOUND);
+    m_decoder = NewCodec(codec);
+    Check(avcodec_parameters_to_context(m_decoder.get(), &source));
+    m_decoder->pkt_timebase = timeBase;
+    Check(avcodec_open2(m_decoder.get(), codec, nullptr));
     const AVCodec* const encoder = avcodec_find_encoder(target);
     Check(encoder ? 0 : AVERROR_ENCODER_NOT_FOUND);
     m_encoder = NewCodec(encoder);
     m_encoder->time_base = {1, 1000};
-    if (const int size = m_decoders[0]->subtitle_header_size; size > 0)
+    if (const int size = m_decoder->subtitle_header_size; size > 0)
     {
         m_encoder->subtitle_header = static_cast<uint8_t*>(av_mallocz(static_cast<size_t>(size) + 1));
         Check(m_encoder->subtitle_header ? 0 : AVERROR(ENOMEM));
-        memcpy(m_encoder->subtitle_header, m_decoders[0]->subtitle_header, static_cast<size_t>(size));
+        memcpy(m_encoder->subtitle_header, m_decoder->subtitle_header, static_cast<size_t>(size));
         m_encoder->subtitle_header_size = size;
         Check(avcodec_open2(m_encoder.get(), encoder, nullptr));
     }
@@ -103,10 +106,24 @@ SubtitleText::SubtitleText(const AVCodecParameters& source, AVRational timeBase,
 
 bool SubtitleText::Decode(const AVPacket& packet, Subtitle& out)
 {
-    return std::ranges::any_of(m_decoders, [&](const CodecPtr& decoder) {
+    const auto decode = [&](const AVPacket& coded) {
         int got = 0;
-        return avcodec_decode_subtitle2(decoder.get(), &out, &got, const_cast<AVPacket*>(&packet)) >= 0 && got;
-    });
+        return avcodec_decode_subtitle2(m_decoder.get(), &out, &got, const_cast<AVPacket*>(&coded)) >= 0 && got;
+    };
+    if (decode(packet))
+        return true;
+    if (!(m_decoder->codec_descriptor->props & AV_CODEC_PROP_TEXT_SUB) || packet.size <= 0)
+        return false;
+    // The decoder takes only UTF-8, but texts of old files are in the Western code page.
+    const std::string_view text(reinterpret_cast<const char*>(packet.data), static_cast<size_t>(packet.size));
+    const std::string utf8 = Utf8FromWide(ReadText(text));
+    if (utf8 == text)
+        return false;
+    const PacketPtr readable = NewPacket();
+    Check(av_new_packet(readable.get(), static_cast<int>(utf8.size())));
+    memcpy(readable->data, utf8.data(), utf8.size());
+    Check(av_packet_copy_props(readable.get(), &packet));
+    return decode(*readable);
 }
 
 std::vector<std::string> SubtitleText::GetLines(const Subtitle& subtitle)
@@ -126,6 +143,7 @@ std::string SubtitleText::Encode(const std::vector<std::string>& lines)
 {
     if (!avcodec_is_open(m_encoder.get()) || lines.empty())
         return {};
+    const size_t longest = m_encoder->codec_id == AV_CODEC_ID_MOV_TEXT ? UINT16_MAX : LongestText;
     std::string all;
     std::vector<std::string> seen;
     for (const std::string& line : lines)
@@ -137,6 +155,7 @@ std::string SubtitleText::Encode(const std::vector<std::string>& lines)
         all += all.empty() ? line : "\\N{\\r" + line.substr(style, line.find(',', style) - style) + "}" + text;
         seen.push_back(plain);
     }
+    all = Cut(std::move(all), longest);
     AVSubtitleRect rect{};
     rect.type = SUBTITLE_ASS;
     rect.ass = all.data();

@@ -31,8 +31,7 @@ public:
     static constexpr size_t LongestText = 1 << 20; // bytes
 
 private:
-    std::vector<CodecPtr> m_decoders;
-    CodecPtr m_encoder;
+    CodecPtr m_decoder, m_encoder;
     std::vector<uint8_t> m_buffer;
 };
 } // namespace Media

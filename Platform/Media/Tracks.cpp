@@ -503,6 +503,8 @@ public:
             return Write(start, end, m_text.Encode(lines));
         const HRESULT hr = WritePieces(start);
         m_shown.push_back({end, std::move(lines)});
+        if (m_shown.size() > MostShown)
+            m_shown.erase(m_shown.begin());
         return hr;
     }
     HRESULT End() override { return WritePieces(INT64_MAX); }
@@ -511,6 +513,7 @@ public:
 private:
     static constexpr AVRational Milliseconds{1, 1000};
     static constexpr int64_t LongestPiece = 3'600'000; // the library counts no further from one to the next
+    static constexpr size_t MostShown = 50;            // at a time; no screen has room for more
 
     HRESULT WritePieces(int64_t until)
     {

@@ -269,7 +269,9 @@ private:
         const REFERENCE_TIME length = GetLength();
         m_progress->duration = length;
         MakeTracks();
-        const std::vector<Chapter> chapters = m_muxer.Context() ? m_plan->GetChapters() : std::vector<Chapter>();
+        std::vector<Chapter> chapters = m_muxer.Context() ? m_plan->GetChapters() : std::vector<Chapter>();
+        // In MP4 one behind the end would make the film longer.
+        std::erase_if(chapters, [=](const Chapter& chapter) { return length > 0 && chapter.start >= length; });
         for (size_t i = 0; i < chapters.size(); ++i)
         {
             const REFERENCE_TIME start = chapters[i].start;

@@ -51,10 +51,12 @@ TEST_F(CommandLine, KeepsTheSoundOfTheSourceUnlessItIsSet)
     // A new profile for AAC has a variable bitrate, which leaves none to choose.
     EXPECT_EQ(Run("--set KMT.AudioProperty.Bitrate=48000 speech.wav a.m4a"), Success);
     EXPECT_EQ(AskAbout(folder.Path("a.m4a"), "stream=sample_rate,channels"), "16000,1");
+    EXPECT_EQ(Run("--set KMT.AudioProperty.EncodingPass=2 --set KMT.AudioProperty.Bitrate=48000 speech.wav b.m4a"),
+              Success);
 }
 
 // AAC begins with a packet that lies before the sound.
-TEST_F(CommandLine, LosesNothingAtTheStartOfASong)
+TEST_F(CommandLine, LosesNothingOfASong)
 {
     folder.Make("a.wav", "-f lavfi -i \"aevalsrc='0.7*between(t,0.002,0.0025)+0.1*sin(2000*t)':s=48000:d=2\" -ac 2");
     const auto decode = [&](const std::string& name) {
@@ -81,6 +83,10 @@ TEST_F(CommandLine, LosesNothingAtTheStartOfASong)
     EXPECT_EQ(Run("--range 0-1 a.wav first.m4a") + Run("--range 1- a.wav second.m4a"), std::string(Success) + Success);
     expectSound(decode("first.m4a"), 0, half);
     expectSound(decode("second.m4a"), half, half);
+    // Where it ends is told to the sample.
+    folder.Make("odd.wav", "-f lavfi -i sine=d=1 -af atrim=end_sample=12345");
+    EXPECT_EQ(Run("odd.wav odd.m4a"), Success);
+    EXPECT_EQ(AskAbout(folder.Path("odd.m4a"), "stream=duration_ts"), "12345");
 }
 
 TEST_F(CommandLine, SetsTheEffortOfTheMp3Encoder)
@@ -106,6 +112,7 @@ TEST_F(CommandLine, KeepsWhatAFilmHasUnlessItIsSet)
         {"film.mkv", "a.mp4", "320\n180", "6"},
         {"mono.mkv", "b.mkv", "320\n180", "1"},
         {"film.mkv", "a.avi", "320\n180", "2"}, // its MP3 has no more
+        {"--set KMT.AudioProperty.Bitrate=192000 a.avi", "b.mp4", "320\n180", "2"},
         {"--set KMT.VideoProperty.Width=160 film.mkv", "c.mp4", "160\n90", "6"},
         {"--set KMT.VideoProperty.Width=160 film.mkv", "c.wmv", "160\n90", "2"},
         {"--set KMT.VideoProperty.Height=96 film.mkv", "c.mpg", "176\n96", "2"}, // whole blocks

@@ -46,6 +46,14 @@ TEST(Extras, ArriveAsTheyWere)
                                      "-disposition:a:1 default -metadata date_released=1987-05-06");
     folder.Make("late.mkv", Picture + ("-i '" + folder.Path("chapters.txt")) +
                                 "' -map_metadata 1 -map_chapters 1 -output_ts_offset 5");
+    // Opus begins before 0.
+    folder.Make("early.mkv", Picture + std::string(Tone) + "-i '" + folder.Path("chapters.txt") +
+                                 "' -map_metadata 2 -map_chapters 2 -c:a libopus");
+    std::string crowd;
+    for (int i = 0; i < 1500; ++i)
+        crowd += FormatNarrow("%d\n00:00:%02d,%03d --> 00:00:03,500\ntext %d\n\n", i + 1, i / 1000, i % 1000, i);
+    folder.Write("crowd.srt", crowd);
+    folder.Make("crowd.mkv", Picture + ("-i '" + folder.Path("crowd.srt")) + "' -c:s srt");
     const std::string plain = " -metadata artist=123456 -metadata title=123456";
     folder.Write("western.avi", TagFile(ReadBytes(folder.Make("a.avi", film + plain)), "IART",
                                         "Gr\xFC\xDF"
@@ -82,6 +90,9 @@ TEST(Extras, ArriveAsTheyWere)
          "video,1 audio,0,yue audio,1,eng subtitle,0,ger "},
         {"languages.mkv", "year.mp4", tell("format_tags=date"), "1987 "},
         {"late.mkv", "late.mp4", tell("chapter=start_time:chapter_tags=title"), "0.000000,One 1.000000,Two "},
+        {"early.mkv", "early.mp4", tell("chapter=start_time:chapter_tags=title"), "0.000000,One "}, // Two is behind it
+        // All of them each time would take minutes.
+        {"crowd.mkv", "crowd.mp4", shown + " | grep -o '00:03.500.*' | wc -w", "101\n"},
         {"western.avi", "avi.mp4", tell("format_tags=artist"), "Grüße! "},
         {"western.wav", "wav.mp3", tell("format_tags=artist"), "Grüße! "},
         {"modern.wav", "modern.mp3", tell("format_tags=artist"), "Grüß "},

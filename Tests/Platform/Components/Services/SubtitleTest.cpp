@@ -55,8 +55,8 @@ TEST_F(Subtitles, ComeAsTextFromAllTextFormats)
          "1000+500 <i>Größe</i>\r\nzwei; 3000+1000 end; "},
         {L"western.srt",
          "1\n00:00:01,000 --> 00:00:01,500\nGr\xF6\xDF"
-         "e\n",
-         "1000+500 Größe; "},
+         "e \x9D\n", // the last isn't in the code page
+         "1000+500 Größe �; "},
         {L"a.ass",
          "[Script Info]\nScriptType: v4.00+\nPlayResY: 1080\n\n[V4+ Styles]\nFormat: Name, Fontname, Fontsize, "
          "PrimaryColour, Alignment\nStyle: Default,Impact,60,&H0000FFFF,2\n\n[Events]\nFormat: Layer, Start, End, "
