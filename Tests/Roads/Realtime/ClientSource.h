@@ -7,6 +7,7 @@
 
 #include <KavoServices.h>
 
+#include <algorithm>
 #include <atomic>
 #include <string>
 
@@ -22,7 +23,10 @@ struct ClientSource : FakeObject<IKMDSCreateStream>
         {
             ULARGE_INTEGER position{};
             file->Seek({}, STREAM_SEEK_CUR, &position);
-            return position.QuadPart >= owner->failsFrom ? STG_E_READFAULT : file->Read(buffer, size, read);
+            if (position.QuadPart >= owner->failsFrom)
+                return STG_E_READFAULT;
+            return file->Read(buffer,
+                              static_cast<ULONG>(std::min<uint64_t>(size, owner->failsFrom - position.QuadPart)), read);
         }
         CComPtr<IStream> file;
         CComPtr<CComObject<ClientSource>> owner;
