@@ -41,6 +41,7 @@ constexpr TargetFormat TargetFormats[] = {
         .soundExtension = L".wma",
         .isWindowsMedia = true,
         .readsSourceTwice = true,
+        .isProgressive = true,
         .listClass = L"CKMTranscoderItemWindowsMedia",
         .estimateSound = EstimateWindowsMediaSound,
         .estimatePictures = EstimateWindowsMediaPictures,
@@ -158,6 +159,7 @@ constexpr TargetFormat TargetFormats[] = {
         .source = TargetFormat::Pictures,
         .extension = L".wmv",
         .isWindowsMedia = true,
+        .isProgressive = true,
         .listClass = L"CKMTranscoderItemWindowsMedia",
     },
     {
@@ -166,6 +168,7 @@ constexpr TargetFormat TargetFormats[] = {
         .source = TargetFormat::Pictures,
         .extension = L".flv",
         .hasSquarePixels = true,
+        .isProgressive = true,
         .listClass = L"CKMTranscoderItemFLV",
     },
 };

@@ -31,6 +31,7 @@ struct TargetFormat
     bool convertsSoundItself = false;   // the encoder
     bool hasLanguages = false;          // of sound and subtitles
     bool hasSquarePixels = false;       // players know no other
+    bool isProgressive = false;         // its codec has no fields
     bool needsStream = false;           // the sink goes back to its header: a path isn't enough
     bool hasVbrHeader = false;          // a list asks the encoder for it at the end, to put it in front
     bool tagsLengthOfRange = false;     // in jobs of a list
