@@ -154,6 +154,9 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
     format.pixelAspect = OneIfNone(source.pixelAspect);
     if (source.isFullRange)
         AddScaler(filters, format, "out_range=tv:");
+    AddDeinterlacer(filters, steps, format); // while lines and colours still belong to the fields that they came with
+    if (steps.deinterlace != KaDeinterlace_Weave)
+        format.fieldOrder = AV_FIELD_PROGRESSIVE;
     if (steps.isMirrored)
         filters.Add("hflip");
     if (steps.rotation == 90 || steps.rotation == 270)
@@ -164,9 +167,6 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
     }
     else if (steps.rotation == 180)
         filters.Add("hflip,vflip");
-    AddDeinterlacer(filters, steps, format); // while lines and colours still belong to the fields that they came with
-    if (steps.deinterlace != KaDeinterlace_Weave)
-        format.fieldOrder = AV_FIELD_PROGRESSIVE;
     if (!IsRectEmpty(&steps.crop))
     {
         const RECT part = steps.GetPart(format);
@@ -344,6 +344,8 @@ void PictureSteps::Orient(const uint8_t* displayMatrix)
             value = -std::max(value, -INT32_MAX);
     }
     rotation = GetRotation(reinterpret_cast<const uint8_t*>(matrix));
+    if (rotation)
+        deinterlace = KaDeinterlace_InterpolateAdaptive;
 }
 
 RECT PictureSteps::GetPart(const PictureFormat& source) const
