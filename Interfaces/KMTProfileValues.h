@@ -4,9 +4,9 @@
 
 #include <objbase.h>
 
-// The encoder profiles of the type KavoDigital.Generic; they decide the container. A typed profile takes one as its base
-// profile, a generic one as KMTGeneralProperty::KDProfileType, in the text that StringFromGUID2 gives. Those with a codec
-// in their name hold only that one, the others several.
+// The encoder profiles of the type KavoDigital.Generic; they decide the container. A typed profile takes one as its
+// base profile, a generic one as KMTGeneralProperty::KDProfileType, in the text that StringFromGUID2 gives. Those with a
+// codec in their name hold only that one, the others several.
 namespace KMTContainer
 {
 inline constexpr GUID Mp4 = "{90000001-E965-440D-9C3E-E04704629F99}"_guid;
@@ -80,7 +80,7 @@ inline constexpr wchar_t Blend[] = L"Deinterlacing.Blend";
 inline constexpr wchar_t Interpolate[] = L"Deinterlacing.Interpolate";
 inline constexpr wchar_t InterpolateAdaptive[] = L"Deinterlacing.InterpolateAdaptive";
 inline constexpr wchar_t MotionAdaptive[] = L"Deinterlacing.MotionAdaptive";
-inline constexpr wchar_t Weave[] = L"Deinterlacing.Weave";
+inline constexpr wchar_t Weave[] = L"Deinterlacing.Weave"; // not at all: for films that were stored as fields
 } // namespace KMTDeinterlacing
 
 namespace KMTResizing

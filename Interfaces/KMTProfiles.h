@@ -423,6 +423,8 @@ struct IKMTranscoderProfileExtensionAudio : IUnknown
     virtual HRESULT SetBitsPerSample(LONG value) = 0;
 };
 
+// Where interlaced pictures become progressive, the method "Weave", which a new extension has, means
+// "InterpolateAdaptive".
 struct IKMTranscoderProfileExtensionVideo : IUnknown
 {
     static constexpr IID iid = "{669F309A-FECA-43EC-AC09-F48FCADDA367}"_guid;

@@ -140,6 +140,9 @@ HRESULT CProfileWrapper::GetSignalType(CComBSTR& signalType, KaDeinterlaceMethod
     ReadExtension(m_pTypedProfile.p, KMT_PROFILEEXTENSION_VIDEO,
                   &IKMTranscoderProfileExtensionVideo::GetDeinterlaceMethod, &method);
     deinterlaceMethod = LookupOr(method, KaDeinterlace_Blend);
+    // No player removes combs from pictures that are marked as progressive, and every typed profile begins so.
+    if (deinterlaceMethod == KaDeinterlace_Weave)
+        deinterlaceMethod = KaDeinterlace_InterpolateAdaptive;
     return S_OK;
 }
 

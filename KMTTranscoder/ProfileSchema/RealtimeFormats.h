@@ -26,6 +26,7 @@ struct RealtimeFormat
     bool canKeepAc3 = false;       // where the client wants that
     bool convertsSoundItself = false;
     bool hasSquarePixels = false;
+    bool isProgressive = false;
     bool isMpegVideo = false; // MPEG-1 or MPEG-2 pictures
     bool isWindowsMediaFilm = false;
 };

@@ -41,6 +41,7 @@ constexpr TargetFormat TargetFormats[] = {
         .soundExtension = L".wma",
         .isWindowsMedia = true,
         .readsSourceTwice = true,
+        .isProgressive = true,
         .listClass = L"CKMTranscoderItemWindowsMedia",
         .estimateSound = EstimateWindowsMediaSound,
         .estimatePictures = EstimateWindowsMediaPictures,
@@ -160,6 +161,7 @@ constexpr TargetFormat TargetFormats[] = {
         .source = TargetFormat::Pictures,
         .extension = L".wmv",
         .isWindowsMedia = true,
+        .isProgressive = true,
         .listClass = L"CKMTranscoderItemWindowsMedia",
     },
     {
@@ -168,6 +170,7 @@ constexpr TargetFormat TargetFormats[] = {
         .source = TargetFormat::Pictures,
         .extension = L".flv",
         .hasSquarePixels = true,
+        .isProgressive = true,
         .listClass = L"CKMTranscoderItemFLV",
     },
 };

@@ -33,6 +33,7 @@ struct TargetFormat
     bool hasSquarePixels = false;       // players know no other
     bool isMpegVideo = false;           // as in realtime formats
     bool writesFirstPass = false;       // of two: the encoder needs a file there too
+    bool isProgressive = false;         // its codec has no fields
     bool needsStream = false;           // the sink goes back to its header: a path isn't enough
     bool hasVbrHeader = false;          // a list asks the encoder for it at the end, to put it in front
     bool tagsLengthOfRange = false;     // in jobs of a list

@@ -97,6 +97,8 @@ MediaStream MediaFile::Describe(const StreamFacts& facts)
     AVStream& source = *m_input->streams[facts.index];
     // The container's word on the aspect counts more than the pictures' own.
     source.codecpar->sample_aspect_ratio = av_guess_sample_aspect_ratio(m_input.Context(), &source, nullptr);
+    if (source.codecpar->codec_id == AV_CODEC_ID_DVVIDEO && source.codecpar->field_order == AV_FIELD_UNKNOWN)
+        source.codecpar->field_order = AV_FIELD_BB; // the library tells it only with each picture
     AVRational rate = av_guess_frame_rate(m_input.Context(), &source, nullptr);
     // A single picture that lasts longer than the film comes from a damaged table.
     if (rate.num > 0 && m_input->duration > 0 &&

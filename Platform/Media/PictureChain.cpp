@@ -81,10 +81,17 @@ void AddDeinterlacer(Description& filters, const PictureSteps& steps, const Pict
     }
 }
 
-// Fields are scaled each on their own, by further scalers with threads of their own: only where there are some.
-void AddScaler(Description& filters, const PictureFormat& source, const std::string& words)
+// Fields are scaled each on their own, by further scalers with threads of their own: only where there are some. The
+// library reads and writes beyond pictures whose fields don't come out even, so those get lines more for that time.
+void AddScaler(Description& filters, const PictureFormat& source, int width, int height, const char* words)
 {
-    filters.Add("scale=%sinterl=%d", words.c_str(), source.HasFields() ? -1 : 0);
+    const auto getMissing = [&](int lines) { return source.HasFields() ? -lines & (source.GetLineStep() - 1) : 0; };
+    if (const int more = getMissing(source.height))
+        filters.Add("pad=iw:ih+%d:0:0,fillborders=bottom=%d:mode=smear", more, more);
+    const int more = getMissing(height);
+    filters.Add("scale=%d:%d:%sinterl=%d", width, height + more, words, source.HasFields() ? -1 : 0);
+    if (more)
+        filters.Add("crop=%d:%d:0:0", width, height);
 }
 
 void AddSize(Description& filters, const PictureSteps& steps, const PictureFormat& source)
@@ -123,7 +130,9 @@ void AddSize(Description& filters, const PictureSteps& steps, const PictureForma
     if (innerWidth != width || innerHeight != height)
     {
         const auto method = std::min<size_t>(static_cast<size_t>(steps.method), std::size(Scalers) - 1);
-        AddScaler(filters, source, FormatNarrow("%d:%d:flags=%s:", innerWidth, innerHeight, Scalers[method]));
+        PictureFormat part = source;
+        part.height = height;
+        AddScaler(filters, part, innerWidth, innerHeight, FormatNarrow("flags=%s:", Scalers[method]).c_str());
     }
     if (innerWidth != outWidth || innerHeight != outHeight)
         filters.Add("pad=%d:%d:-1:%d", outWidth, outHeight, halfOf(outHeight - innerHeight));
@@ -153,7 +162,10 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
     PictureFormat format = source; // after the filters so far
     format.pixelAspect = OneIfNone(source.pixelAspect);
     if (source.isFullRange)
-        AddScaler(filters, format, "out_range=tv:");
+        AddScaler(filters, format, format.width, format.height, "out_range=tv:");
+    AddDeinterlacer(filters, steps, format); // while lines and colours still belong to the fields that they came with
+    if (steps.deinterlace != KaDeinterlace_Weave)
+        format.fieldOrder = AV_FIELD_PROGRESSIVE;
     if (steps.isMirrored)
         filters.Add("hflip");
     if (steps.rotation == 90 || steps.rotation == 270)
@@ -164,9 +176,6 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
     }
     else if (steps.rotation == 180)
         filters.Add("hflip,vflip");
-    AddDeinterlacer(filters, steps, format); // while lines and colours still belong to the fields that they came with
-    if (steps.deinterlace != KaDeinterlace_Weave)
-        format.fieldOrder = AV_FIELD_PROGRESSIVE;
     if (!IsRectEmpty(&steps.crop))
     {
         const RECT part = steps.GetPart(format);
@@ -175,11 +184,18 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
         filters.Add("crop=%d:%d:%d:%d", format.width, format.height, part.left, part.top);
     }
     AddSize(filters, steps, format);
+    format.width = steps.width > 0 ? steps.width : format.width;
+    format.height = steps.height > 0 ? steps.height : format.height;
+    const auto addConversion = [&] { AddScaler(filters, format, format.width, format.height, ""); };
     if (format.HasFields() && steps.fieldOrder != AV_FIELD_UNKNOWN &&
         BeginsBelow(steps.fieldOrder) != BeginsBelow(format.fieldOrder))
+    {
         // Moves the picture by a line, so each one needs colours of its own.
-        filters.Add("scale=interl=1,format=yuv422p,fieldorder=%s,scale=interl=1,format=yuv420p",
-                    BeginsBelow(steps.fieldOrder) ? "bff" : "tff");
+        addConversion();
+        filters.Add("format=yuv422p,fieldorder=%s", BeginsBelow(steps.fieldOrder) ? "bff" : "tff");
+        addConversion();
+        filters.Add("format=yuv420p");
+    }
     if (steps.frameRate.num > 0 && steps.frameRate.den > 0)
         // The one that interpolates can't count in parts of very fine times.
         filters.Add(steps.isInterpolated ? "settb=1/90000,framerate=fps=%d/%d" : "fps=%d/%d", steps.frameRate.num,
@@ -207,7 +223,7 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
         filters.Add("hqdn3d=%.3f", (std::min(steps.denoise, 100) - 50) * 0.16);
     filters.AddText(steps.more);
     if (format.HasFields() && steps.pixelFormat != AV_PIX_FMT_NONE && steps.pixelFormat != source.pixelFormat)
-        AddScaler(filters, format, ""); // the colours of a line come from its own field
+        addConversion(); // the colours of a line come from its own field
     if (steps.pixelFormat != AV_PIX_FMT_NONE && (steps.pixelFormat != source.pixelFormat || !filters.Text().empty()))
         filters.Add("format=%s", av_get_pix_fmt_name(steps.pixelFormat));
     return filters.Text();
@@ -344,6 +360,8 @@ void PictureSteps::Orient(const uint8_t* displayMatrix)
             value = -std::max(value, -INT32_MAX);
     }
     rotation = GetRotation(reinterpret_cast<const uint8_t*>(matrix));
+    if (rotation)
+        deinterlace = KaDeinterlace_InterpolateAdaptive;
 }
 
 RECT PictureSteps::GetPart(const PictureFormat& source) const
@@ -357,6 +375,8 @@ RECT PictureSteps::GetPart(const PictureFormat& source) const
     const LONG step = deinterlace == KaDeinterlace_Weave && source.HasFields() ? source.GetLineStep() : 1;
     if (const LONG top = (part.top + step - 1) / step * step; top < part.bottom)
         part.top = top;
+    if (const LONG height = part.bottom - part.top; height >= step)
+        part.bottom -= height % step;
     return part;
 }
 

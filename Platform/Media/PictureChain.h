@@ -59,11 +59,11 @@ void HoldSecondField(AVFrame& picture);
 // What is to happen, in this order. As it stands here nothing does but the change to 4:2:0 planes.
 struct PictureSteps
 {
-    bool isMirrored = false; // left and right change places
-    int rotation = 0;        // clockwise: 0, 90, 180, 270
     KaDeinterlaceMethod deinterlace = KaDeinterlace_Weave;
     bool isMarkedOnly = true;                   // leaves pictures alone that aren't marked as interlaced
     AVFieldOrder fieldOrder = AV_FIELD_UNKNOWN; // of interlaced results, top or bottom first; unknown: as they are
+    bool isMirrored = false;                    // left and right change places
+    int rotation = 0;                           // clockwise: 0, 90, 180, 270
     RECT crop{};                                // edges in source pixels; empty: everything
 
     int width = 0, height = 0;     // 0: as they are then
@@ -90,7 +90,7 @@ struct PictureSteps
     RECT GetPart(const PictureFormat& source) const;
     // As this one has it, whatever comes.
     void KeepSize(const PictureFormat& format);
-    // Mirrors and turns the picture as a display matrix says.
+    // Mirrors and turns the picture as a display matrix says. Fields don't survive being turned.
     void Orient(const uint8_t* displayMatrix);
 };
 

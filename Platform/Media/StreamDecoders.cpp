@@ -142,13 +142,14 @@ MediaStream PictureDecoder::GetOutput(const MediaStream& stream, bool isUpright)
     const AVCodecParameters& parameters = *stream.parameters;
     int width = parameters.width, height = parameters.height;
     AVRational aspect = parameters.sample_aspect_ratio;
-    if (isUpright && IsOnItsSide(stream))
+    const bool isTurned = isUpright && IsOnItsSide(stream);
+    if (isTurned)
     {
         std::swap(width, height);
         aspect = av_inv_q(aspect);
     }
     DWORD interlace = 0;
-    if (parameters.field_order > AV_FIELD_PROGRESSIVE)
+    if (parameters.field_order > AV_FIELD_PROGRESSIVE && !isTurned)
     {
         const bool topFirst = parameters.field_order == AV_FIELD_TT || parameters.field_order == AV_FIELD_TB;
         interlace = AMINTERLACE_IsInterlaced | (topFirst ? AMINTERLACE_Field1First : 0);

@@ -5,10 +5,13 @@
 #include "KMTTranscoder/GraphBuilders/Transform/PluginDmo.h"
 #include "KMTTranscoder/Helper/PixelAspect.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
+#include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
+#include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
 
 #include <KavoFilters.h>
 
+#include <optional>
 #include <utility>
 
 using namespace GraphBuilders;
@@ -26,12 +29,21 @@ bool NeedsPictureStages(const CProfileWrapper& profileWrapper, IKMRTTObjectInfo*
     return !profileWrapper.IsKdProfile() && flags != SourceFlagTimeline;
 }
 
-bool WantsProgressive(const CProfileWrapper& profileWrapper, KaDeinterlaceMethod& method)
+// By which method pictures lose their fields, before anything else is done to them; none: they keep them.
+std::optional<KaDeinterlaceMethod> GetDeinterlaceMethod(const CProfileWrapper& profileWrapper)
 {
+    constexpr LONG progressiveOrder = 1;
+    constexpr KaDeinterlaceMethod usualMethod = KaDeinterlace_InterpolateAdaptive;
+    const bool isMpeg1 = profileWrapper.IsVideoEncodingMpeg1() == MpegVersion_1;
+    const bool isProgressive =
+        profileWrapper.GetTargetFormat().isProgressive || profileWrapper.GetRealtimeFormat().isProgressive;
+    if (!isProgressive && profileWrapper.GetFieldOrder() != progressiveOrder)
+        return isMpeg1 ? std::optional(usualMethod) : std::nullopt; // which has none, whatever the profile says
     CComBSTR bstrSignalType;
-    method = KaDeinterlace_Blend;
+    KaDeinterlaceMethod method = KaDeinterlace_Blend;
     profileWrapper.GetSignalType(bstrSignalType, method);
-    return IsEqualString(bstrSignalType, KMTSignalType::Progressive);
+    // What "Weave" leaves, an encoder without fields would have to do, after the pictures were scaled.
+    return method == KaDeinterlace_Weave && (isProgressive || isMpeg1) ? usualMethod : method;
 }
 
 // The video processor's number for a value of one of the enumerations; 0 for what it doesn't know.
@@ -40,23 +52,11 @@ LONG ToCode(LONG value, std::initializer_list<LONG> codes)
     return value >= 0 && static_cast<size_t>(value) < codes.size() ? codes.begin()[value] : 0;
 }
 
-// The video processor has one method that interpolates.
-LONG GetDeinterlaceCode(const CProfileWrapper& profileWrapper)
-{
-    constexpr LONG progressiveOrder = 1;
-    KaDeinterlaceMethod method{};
-    const bool wantsProgressive = WantsProgressive(profileWrapper, method);
-    // A realtime stream is marked as progressive also by its profile's extension, and then no player would remove the
-    // combs that "Weave", the method of a new profile, leaves.
-    if (profileWrapper.IsRealtimeProfile() && profileWrapper.GetFieldOrder() == progressiveOrder)
-        return ToCode(method, {4, 2, 4, 4, 4});
-    return wantsProgressive ? ToCode(method, {1, 2, 4, 4, 4}) : 0;
-}
-
 KaVideoProcConfig MakeVideoProcConfig(const CProfileWrapper& profileWrapper, const PictureShape& target)
 {
     KaVideoProcConfig config{};
-    config.deinterlace = GetDeinterlaceCode(profileWrapper);
+    if (const auto method = GetDeinterlaceMethod(profileWrapper))
+        config.deinterlace = ToCode(*method, {1, 2, 4, 4, 4}); // it has one that interpolates
     config.resize = ToCode(profileWrapper.GetResizeMethod(), {1, 2, 3, 1, 2, 3, 4});
     config.placement = profileWrapper.GetFramePlacement() == KaPlacement_Stretch;
     config.width = target.width;
@@ -260,14 +260,11 @@ private:
     static HRESULT InsertDeinterlacer(CProfileWrapper& profileWrapper, IGraphBuilder* pGraph, IPin* pPin,
                                       IPin** ppOutputPin)
     {
-        CComBSTR bstrProfileType;
-        KaDeinterlaceMethod eDeinterlaceMethod{};
-        if (FAILED(profileWrapper.GetProfileType(&bstrProfileType)) ||
-            !(WantsProgressive(profileWrapper, eDeinterlaceMethod) ||
-              IsEqualString(bstrProfileType, KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC)))
+        const auto method = GetDeinterlaceMethod(profileWrapper);
+        if (!method)
             return PassOn(pPin, ppOutputPin);
         return Insert<IKaDeinterlace>(DeinterlaceStage, pGraph, pPin, ppOutputPin,
-                                      [&](IKaDeinterlace* pDeinterlace) -> HRESULT {
+                                      [eDeinterlaceMethod = *method](IKaDeinterlace* pDeinterlace) -> HRESULT {
                                           KM_CHECK_CALL(pDeinterlace->SetEnabled(TRUE));
                                           return KM_CALL(pDeinterlace->SetMethod(eDeinterlaceMethod));
                                       });

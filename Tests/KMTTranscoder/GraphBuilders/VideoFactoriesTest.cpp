@@ -182,6 +182,49 @@ TEST_F(VideoFactories, MakeFlv)
     }
 }
 
+// Above moves a bar, below stand stripes of four lines.
+TEST_F(VideoFactories, JoinFieldsBeforePicturesAreScaled)
+{
+    folder.Make("fields.mkv", "-f lavfi -i sine=d=0.4 -f lavfi -i \"color=s=704x576:r=50:d=0.4,format=gray,"
+                              "geq='255*if(lt(Y,288),between(X,16*N,16*N+64),lt(mod(Y,8),4))',format=yuv420p,"
+                              "interlace=lowpass=0\" -vf setfield=tff -flags +ilme+ildct -c:v mpeg2video -q:v 2");
+    const auto mpeg = [](const wchar_t* streamType, LONG progressive) {
+        const CComQIPtr<IKMTranscoderProfileMPEG> profile(TypedProfiles::Create(KMT_PROFILETYPE_VIDEO_MPEG));
+        profile->SetStreamType(CComBSTR(streamType));
+        profile->SetProgEncodingFlag(progressive);
+        profile->SetTargetWidth(352);
+        profile->SetTargetHeight(288);
+        profile->SetAvgVideoBitrate(1'150'000);
+        return CComPtr<IKMTranscoderProfile>(profile);
+    };
+    const CComQIPtr<IKMTranscoderProfileFLV> flv(TypedProfiles::Create(KMT_PROFILETYPE_VIDEO_FLV));
+    flv->SetResolutionX(352);
+    flv->SetResolutionY(288);
+    flv->SetVideoBitrate(2'000'000);
+    const Settings vcd{{Video::Encoding, L"Encoding.Video.Vcd"}, {Video::Deinterlacing, L"Deinterlacing.Weave"}};
+    const CProfileWrapper profiles[] = {
+        CProfileWrapper(flv),
+        CProfileWrapper(mpeg(L"KDX_TYPE_MPEG1", 0)),
+        CProfileWrapper(mpeg(L"KDX_TYPE_VCD", 0)),
+        CProfileWrapper(mpeg(L"KDX_TYPE_MPEG2", 1)),
+        CProfileWrapper(mpeg(L"KDX_TYPE_DVD", 1)),
+        Mpeg(vcd),
+    };
+    for (const CProfileWrapper& profile : profiles)
+    {
+        SCOPED_TRACE(&profile - profiles);
+        ASSERT_EQ(Build(profile, "fields.mkv"), S_OK);
+        const Film film(Run("film"));
+        ASSERT_GT(film.pictures.size(), 5u);
+        const Picture& picture = film.pictures[5];
+        ASSERT_EQ(picture.height, 288);
+        const auto green = [&](int x, int y) { return picture.rgb[static_cast<size_t>((y * 352 + x) * 3 + 1)]; };
+        for (int x = 0; x < 352; ++x)
+            EXPECT_NEAR(green(x, 70), green(x, 71), 40) << x;
+        EXPECT_GT(std::abs(green(176, 200) - green(176, 202)), 150);
+    }
+}
+
 TEST_F(VideoFactories, MakeNoFlvThatLacksAStream)
 {
     const CProfileWrapper profile(TypedProfiles::Create(KMT_PROFILETYPE_VIDEO_FLV));

@@ -197,7 +197,7 @@ TEST(ProfileWrapper, ReadsThePictureOfTypedProfiles)
     KaDeinterlaceMethod method = KaDeinterlace_Blend;
     EXPECT_EQ(mpeg.GetSignalType(signal, method), S_OK);
     EXPECT_EQ(signal.Text(), L"SignalType.PassThrough");
-    EXPECT_EQ(method, KaDeinterlace_Weave);
+    EXPECT_EQ(method, KaDeinterlace_InterpolateAdaptive);
 
     const CProfileWrapper flv = Typed(KMT_PROFILETYPE_VIDEO_FLV);
     const auto video = Extension<IKMTranscoderProfileExtensionVideo>(flv, KMT_PROFILEEXTENSION_VIDEO);

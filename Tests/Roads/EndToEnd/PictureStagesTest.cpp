@@ -271,6 +271,8 @@ TEST(PictureStages, LeaveEachFieldItsColours)
     folder.Make("wide.mkv", RedAndBlueFields("160x120", "4/3", "yuv420p"));
     folder.Make("411.mkv", RedAndBlueFields("160x120", "1", "yuv411p"));
     folder.Make("422.mkv", RedAndBlueFields("160x120", "1", "yuv422p"));
+    folder.Make("odd fields.mkv", RedAndBlueFields("160x122", "1", "yuv422p"));
+    folder.Make("camcorder.avi", RedAndBlueFields("720x576", "16/15", "yuv420p") + " -c:v dvvideo");
     const auto check = Shown([](const Film& film) {
         const Picture& picture = film.pictures.back();
         EXPECT_TRUE(picture.isInterlaced);
@@ -297,7 +299,9 @@ TEST(PictureStages, LeaveEachFieldItsColours)
                                 {"wide.mkv", "with bars", bars, check},
                                 {"normal.mkv", "cut to shape", cut, check},
                                 {"411.mkv", "from 4 to 1 to 1", {}, check},
-                                {"422.mkv", "from 4 to 2 to 2", {}, check}};
+                                {"422.mkv", "from 4 to 2 to 2", {}, check},
+                                {"odd fields.mkv", "of 61 lines", {}, check},
+                                {"camcorder.avi", "from DV", {}, check}};
     const auto makeJobs = [&](const std::string& extension, const Settings& settings) {
         std::vector<Job> jobs = rows;
         for (Job& job : jobs)

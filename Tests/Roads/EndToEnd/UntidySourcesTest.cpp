@@ -131,6 +131,27 @@ TEST_F(UntidySources, AreShownAsTheirMatrixSays)
     }
 }
 
+TEST_F(UntidySources, HaveNoFieldsOnceTheyAreTurned)
+{
+    // Red top fields, blue bottom fields.
+    const std::string source =
+        folder.Make("fields.mp4", "-f lavfi -i \"color=red:s=64x48:r=50:d=0.4,drawbox=c=blue:t=fill:enable='mod(n,2)',"
+                                  "tinterlace=interleave_top\" -vf setfield=tff -flags +ildct -qp 4");
+    for (const DisplayMatrix& matrix : {TurnedLeft, DisplayMatrix{-1, 0, 0, -1}})
+    {
+        SetDisplayMatrix(source, matrix);
+        const Film film(
+            Convert(source, KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                    FilmAsSource(KMTContainer::Mp4) + Settings{{Video::SignalType, L"SignalType.PassThrough"}}));
+        const Picture& picture = film.pictures.at(5);
+        for (const auto& [x, y] : {std::pair{0.5, 0.5}, {0.55, 0.5}, {0.5, 0.55}})
+        {
+            EXPECT_GT(picture.At(x, y)[0], 200);
+            EXPECT_LT(picture.At(x, y)[2], 60);
+        }
+    }
+}
+
 TEST_F(UntidySources, MayBeAsLargeUprightAsLying)
 {
     for (const auto& [size, result] : {std::pair{"2160x3840", "2160,3840"}, {"3000x3000", "2304,2304"}})

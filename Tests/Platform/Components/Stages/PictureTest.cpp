@@ -150,6 +150,27 @@ TEST(PictureChain, PlacesPicturesByTheirDisplayAspect)
     }
 }
 
+// A field of 486 lines has 243, and so 122 of colours: the library writes one line more than the picture has.
+TEST(PictureChain, HasRoomForTheColoursOfOddFields)
+{
+    for (const int height : {478, 486})
+    {
+        const FramePtr picture = MakePicture(720, 480, {1, 1}, 200);
+        SetFields(*picture, true, true);
+        PictureSteps steps;
+        steps.width = 720;
+        steps.height = height;
+        PictureChain chain(steps);
+        FramePtr out;
+        ASSERT_EQ(chain.Put(picture.get(), {1, 25}), S_OK);
+        ASSERT_EQ(chain.Take(&out), S_OK);
+        ASSERT_EQ(out->height, height);
+        EXPECT_GT(GetLuma(*out, 360, height - 1), 190);
+        const AVBufferRef* const colours = av_frame_get_plane_buffer(out.get(), 1);
+        EXPECT_GE(colours->data + colours->size - out->data[1], ptrdiff_t{out->linesize[1]} * (height + 2) / 2);
+    }
+}
+
 TEST(PictureChain, TellsItsResultBeforehand)
 {
     PictureFormat source, result;
