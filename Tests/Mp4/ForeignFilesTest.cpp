@@ -218,22 +218,36 @@ TEST_F(Mp4ForeignFiles, PartsHaveEverySound)
     {
         const char* name;
         const char* codec;
-        bool isExact = true;
+        std::optional<double> missing = {}; // bytes, where decoders begin anew in every part; else none may differ
+        const char* entry = nullptr;        // in the place of "sowt"; the codec libraries don't know it yet
     };
-    for (const Case& c : {Case{"sowt.mov", "pcm_s16le"}, Case{"in24.mov", "pcm_s24le"},
-                          Case{"lpcm.mov", "pcm_s16le -ar 96000"}, Case{"raw.mov", "pcm_u8"}, Case{"alac.mp4", "alac"},
-                          Case{"mp3.mov", "libmp3lame", false}, Case{"opus.mp4", "libopus", false}})
+    const auto rename = [](const std::string& file, const std::string& from, const std::string& to) {
+        std::string bytes = ReadBytes(file);
+        bytes.replace(bytes.find(from, bytes.find("stsd")), 4, to);
+        std::ofstream(file, std::ios::binary) << bytes;
+    };
+    for (const Case& c :
+         {Case{"sowt.mov", "pcm_s16le"}, Case{"ipcm.mov", "pcm_s16le", {}, "ipcm"}, Case{"in24.mov", "pcm_s24le"},
+          Case{"lpcm.mov", "pcm_s16le -ar 96000"}, Case{"raw.mov", "pcm_u8"}, Case{"alac.mp4", "alac"},
+          Case{"fragments.mov", "pcm_s16le -movflags frag_keyframe+empty_moov"}, Case{"mp3.mov", "libmp3lame", 8000},
+          Case{"opus.mp4", "libopus", 8}})
     {
         m_folder.Make(c.name, "-i '" + Path("clip.mkv") + "' -map 0:0 -map 0:1 -c:v copy -c:a " + c.codec);
         const std::string whole = DecodeSound(Path(c.name), "s32le");
         std::string joined;
+        if (c.entry)
+            rename(Path(c.name), "sowt", c.entry);
         const auto parts = SplitFile(Path(c.name), KM4FSplitByTime, 4100);
         EXPECT_EQ(parts.size(), 3u);
         for (const std::string& part : parts)
+        {
+            if (c.entry)
+                rename(part, c.entry, "sowt");
             joined += DecodeSound(part, "s32le");
-        EXPECT_NEAR(static_cast<double>(joined.size()), static_cast<double>(whole.size()), c.isExact ? 0 : 8000)
+        }
+        EXPECT_NEAR(static_cast<double>(joined.size()), static_cast<double>(whole.size()), c.missing.value_or(0))
             << c.name;
-        EXPECT_TRUE(!c.isExact || joined == whole) << c.name;
+        EXPECT_TRUE(c.missing || joined == whole) << c.name;
     }
 }
 
