@@ -9,7 +9,6 @@
 #include <memory>
 #include <mutex>
 #include <utility>
-#include <vector>
 
 enum KMFifoResult : LONG
 {
@@ -32,25 +31,29 @@ public:
 template <class T> class CKMFifoElementsHandlerMemory : public IKMFifoElementsHandler<T>
 {
 public:
-    explicit CKMFifoElementsHandlerMemory(ULONG capacity) : m_elements(capacity) {}
-    ULONGLONG GetCapacity() override { return m_elements.size(); }
+    explicit CKMFifoElementsHandlerMemory(ULONG capacity)
+        : m_elements(std::make_unique_for_overwrite<T[]>(capacity)), m_capacity(capacity)
+    {
+    }
+    ULONGLONG GetCapacity() override { return m_capacity; }
     void Write(const T* source, LONGLONG position, ULONG count) override
     {
         if (IsInside(position, count))
-            std::copy_n(source, count, m_elements.begin() + position);
+            std::copy_n(source, count, m_elements.get() + position);
     }
     void Read(T* destination, LONGLONG position, ULONG count) override
     {
         if (IsInside(position, count))
-            std::copy_n(m_elements.begin() + position, count, destination);
+            std::copy_n(m_elements.get() + position, count, destination);
     }
 
 private:
     bool IsInside(LONGLONG position, ULONG count) const
     {
-        return position >= 0 && position + static_cast<LONGLONG>(count) <= static_cast<LONGLONG>(m_elements.size());
+        return position >= 0 && position + LONGLONG{count} <= LONGLONG{m_capacity};
     }
-    std::vector<T> m_elements;
+    const std::unique_ptr<T[]> m_elements; // not cleared: most streams need little of it at first
+    const ULONG m_capacity;
 };
 
 // One lock guards everything; it is free while somebody waits. Time limits are in milliseconds, INFINITE for none.

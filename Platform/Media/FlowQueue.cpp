@@ -8,7 +8,7 @@ void CFlowQueue::SetState(FILTER_STATE state)
         if (m_state == State_Stopped || state == State_Stopped)
         {
             m_items.swap(old);
-            m_bytes = 0;
+            m_bytes = m_taken = 0;
             m_dropsData = false;
         }
         m_state = state;
@@ -43,7 +43,7 @@ bool CFlowQueue::Pop(FlowItem* item)
     bool isRoomy;
     {
         std::unique_lock lock(m_lock);
-        if (m_items.empty() && m_maxUnits >= FewestToGather)
+        if (m_items.empty() && m_maxUnits >= FewestToGather && m_taken >= m_maxUnits)
         {
             m_isGathering = true;
             m_canPop.wait_for(lock, GatherTime, [&] { return m_state == State_Stopped || HasBatch(); });
@@ -55,6 +55,7 @@ bool CFlowQueue::Pop(FlowItem* item)
         *item = std::move(m_items.front());
         m_items.pop_front();
         m_bytes -= item->unit.Size();
+        ++m_taken;
         // A full queue is filled again when it is half empty: threads take turns less often.
         isRoomy = m_items.size() <= m_maxUnits / 2 && (m_items.empty() || m_bytes <= MaxBytes / 2);
     }

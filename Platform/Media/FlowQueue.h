@@ -37,7 +37,8 @@ private:
     // Whatever the units are, so much memory holds them up too.
     static constexpr size_t MaxBytes = 1 << 20;
     bool IsFull() const { return m_items.size() >= m_maxUnits || (m_bytes >= MaxBytes && !m_items.empty()); }
-    // A reader that has emptied a long queue waits a moment for a batch: else it would be woken for every unit.
+    // A reader that has emptied a long queue waits a moment for a batch: else it would be woken for every unit. Not at
+    // the beginning: somebody may be waiting for the first bytes.
     static constexpr size_t FewestToGather = 16;
     static constexpr std::chrono::milliseconds GatherTime{4};
     bool HasBatch() const;
@@ -47,6 +48,7 @@ private:
     std::condition_variable m_canPush, m_canPop;
     std::deque<FlowItem> m_items;
     size_t m_bytes = 0;
+    size_t m_taken = 0; // units since the start
     FILTER_STATE m_state = State_Stopped;
     bool m_dropsData = false;
     bool m_isGathering = false;

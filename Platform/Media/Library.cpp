@@ -46,6 +46,11 @@ HRESULT AddDisplayMatrix(const AVStream& stream, AVPacket* packet)
     return S_OK;
 }
 
+int IsOver(void* deadline)
+{
+    return std::chrono::steady_clock::now() > *static_cast<const std::chrono::steady_clock::time_point*>(deadline);
+}
+
 class StreamReader : public CComObjectRoot, public IByteReader
 {
 public:
@@ -112,6 +117,11 @@ public:
     {
         m_interrupted = interrupted != FALSE;
         return S_OK;
+    }
+    HRESULT GetIdentity(FileIdentity* identity) override
+    {
+        const CComQIPtr<IFileIdentity> file(m_stream);
+        return file ? file->GetIdentity(identity) : E_NOTIMPL;
     }
 
 private:
@@ -199,6 +209,23 @@ HRESULT CopyText(const std::wstring& text, LPOLESTR* out)
     return S_OK;
 }
 
+Input& Input::operator=(Input&& other) noexcept
+{
+    Close();
+    m_reader = std::move(other.m_reader);
+    m_io = std::move(other.m_io);
+    m_context = std::exchange(other.m_context, nullptr);
+    m_head = other.m_head;
+    m_isWhole = other.m_isWhole;
+    return *this;
+}
+
+void Input::SetReader(IByteReader* reader)
+{
+    ::SetReader(*m_io, reader);
+    m_reader = reader;
+}
+
 HRESULT Input::Open(IByteReader* reader, REFCLSID component)
 {
     Close();
@@ -248,10 +275,10 @@ HRESULT Input::OpenContainer(const AVInputFormat* format, Dictionary& options)
         Close();
         return E_OUTOFMEMORY;
     }
-    m_deadline = std::chrono::steady_clock::now() + OpenLimit;
+    auto deadline = std::chrono::steady_clock::now() + OpenLimit;
     m_context->pb = m_io.get();
     m_context->flags |= AVFMT_FLAG_CUSTOM_IO;
-    m_context->interrupt_callback = {IsLate, this};
+    m_context->interrupt_callback = {IsOver, &deadline};
     m_context->io_open = [](AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**) {
         return AVERROR(EACCES);
     };
@@ -263,13 +290,14 @@ HRESULT Input::OpenContainer(const AVInputFormat* format, Dictionary& options)
         av_format_inject_global_side_data(m_context);
         code = FindStreamInfo(*m_context);
     }
-    m_deadline = std::chrono::steady_clock::time_point::max();
     if (code < 0)
     {
         const HRESULT hr = FAILED(GetReadFailure()) ? GetReadFailure() : HResultFromAv(code);
         Close();
         return FAILED(hr) ? hr : E_FAIL;
     }
+    m_isWhole = !IsOver(&deadline);
+    m_context->interrupt_callback = {};
     return S_OK;
 }
 
@@ -304,10 +332,5 @@ HRESULT Input::Read(AVPacket* packet)
 HRESULT Input::GetReadFailure() const
 {
     return m_io->error < 0 && m_io->error != AVERROR_EOF ? HResultFromAv(m_io->error) : S_OK;
-}
-
-int Input::IsLate(void* self)
-{
-    return std::chrono::steady_clock::now() > static_cast<const Input*>(self)->m_deadline;
 }
 } // namespace Media

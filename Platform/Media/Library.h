@@ -9,6 +9,7 @@
 #include <array>
 #include <chrono>
 #include <string>
+#include <utility>
 
 extern "C"
 {
@@ -65,9 +66,9 @@ class Input
 {
 public:
     Input() = default;
+    Input(Input&& other) noexcept { *this = std::move(other); }
+    Input& operator=(Input&& other) noexcept;
     ~Input() { Close(); }
-    Input(const Input&) = delete;
-    Input& operator=(const Input&) = delete;
 
     // Finds the container by its content and refuses those that the component doesn't open; GUID_NULL takes all that
     // are known. What stands in the file never makes it open another one.
@@ -75,6 +76,10 @@ public:
     // Bytes that come one after the other, in a container that is known. So much of its playing time is looked at.
     HRESULT OpenLive(IoPtr io, const char* format, std::chrono::microseconds lookAhead);
     void Close();
+    // Goes on with another reader of the same file. Null: nothing is read until the next one comes.
+    void SetReader(IByteReader* reader);
+    // Whether that is possible, and all that had to be looked at could be read.
+    bool CanChangeReader() const { return m_reader && m_isWhole && SUCCEEDED(GetReadFailure()); }
     HRESULT Read(AVPacket* packet); // S_FALSE: the end
     // Why bytes couldn't be had, or S_OK. Read tells it only after the packet that was cut short by it.
     HRESULT GetReadFailure() const;
@@ -85,12 +90,11 @@ public:
 
 private:
     HRESULT OpenContainer(const AVInputFormat* format, Dictionary& options); // null: an unknown one
-    static int IsLate(void* self);
 
     CComPtr<IByteReader> m_reader;
     IoPtr m_io;
     AVFormatContext* m_context = nullptr;
     std::array<BYTE, 16> m_head{};
-    std::chrono::steady_clock::time_point m_deadline = std::chrono::steady_clock::time_point::max(); // of opening
+    bool m_isWhole = false; // it was opened in time
 };
 } // namespace Media

@@ -76,3 +76,8 @@ IoPtr OpenReaderIo(IByteReader* reader)
 {
     return OpenIo(std::make_unique<ByteReaderSource>(reader), false, true);
 }
+
+void SetReader(AVIOContext& io, IByteReader* reader)
+{
+    static_cast<ByteReaderSource&>(GetSource(io.opaque)).reader = reader;
+}

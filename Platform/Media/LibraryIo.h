@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Media/LibrarySamples.h"
+#include "Windows/FileIdentity.h"
 
 // On the output pin of a file source. Any thread may read, one at a time.
 struct IByteReader : IUnknown
@@ -12,6 +13,7 @@ struct IByteReader : IUnknown
     virtual HRESULT GetLength(LONGLONG* length) = 0;
     // While it is on, reads end at once with E_ABORT, the one that is waiting too.
     virtual HRESULT SetInterrupted(BOOL interrupted) = 0;
+    virtual HRESULT GetIdentity(FileIdentity*) { return E_NOTIMPL; } // a failure for what is no file
 };
 
 // What a context reads from or writes to. Results as the library's: a count or position, or AVERROR.
@@ -34,3 +36,5 @@ using IoPtr = std::unique_ptr<AVIOContext, IoDeleter>;
 IoPtr OpenIo(std::unique_ptr<IoSource> source, bool writes, bool seekable);
 // The bytes of a reader, seekable. The reader must outlive it. Throws when there is no memory.
 IoPtr OpenReaderIo(IByteReader* reader);
+// Goes on with another reader of the same bytes. Null: nothing is read until the next one comes.
+void SetReader(AVIOContext& io, IByteReader* reader);

@@ -42,6 +42,8 @@ inline void ClearOpaque(AVFrame& frame)
 {
     frame.opaque = nullptr;
 }
+// The decoder's threads may ask for memory themselves.
+inline void LetCallFromThreads(AVCodecContext&) {}
 
 // Null: the stream has none of this type.
 inline const uint8_t* FindSideData(const AVStream& stream, AVPacketSideDataType type)
@@ -106,6 +108,13 @@ inline void SetFields(AVFrame& frame, bool isInterlaced, bool isTopFirst)
 inline void ClearOpaque(AVFrame& frame)
 {
     frame.reordered_opaque = 0;
+}
+inline void LetCallFromThreads(AVCodecContext& decoder)
+{
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations" // the default is still the old one
+    decoder.thread_safe_callbacks = 1;
+#pragma GCC diagnostic pop
 }
 
 inline const uint8_t* FindSideData(const AVStream& stream, AVPacketSideDataType type)

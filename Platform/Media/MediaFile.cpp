@@ -56,22 +56,58 @@ void MoveChapters(REFERENCE_TIME start, std::vector<ChapterFacts>& chapters)
 
 HRESULT MediaFile::Open(IByteReader* bytes, REFCLSID component)
 {
-    const HRESULT hr = m_input.Open(bytes, component);
-    if (FAILED(hr))
-        return hr;
+    Close();
     m_reader = bytes;
     m_component = component;
-    m_facts = DescribeMedia(m_input);
+    m_isPart = m_hasPicture = m_hasEnded = false;
+    m_skipTo = 0;
+    const std::optional<FileIdentity> identity = IdentifyFile(bytes);
+    m_file = identity ? FindKnownFile(*identity) : nullptr;
+    if (m_file)
+    {
+        if (av_match_list(m_file->reader.c_str(), GetReaders(component).c_str(), ',') <= 0)
+            return HResultFromAv(AVERROR(EINVAL));
+        m_input = m_file->TakeUnread(bytes);
+        if (m_input.Context())
+            Begin();
+    }
+    else
+    {
+        const HRESULT hr = OpenInput();
+        if (FAILED(hr))
+            return hr;
+        m_file = std::make_shared<KnownFile>(m_input, m_packets.ToFileTime(0, MediaTimeBase));
+        if (identity && m_input.CanChangeReader())
+            RememberFile(*identity, m_file);
+    }
+    m_facts = m_file->facts;
     m_facts.pictures.clear(); // large, and nothing is played of them
-    m_packets.Open();
-    MoveChapters(m_packets.ToFileTime(0, MediaTimeBase), m_facts.chapters);
+    MoveChapters(m_file->start, m_facts.chapters);
     return S_OK;
 }
 
 void MediaFile::Close()
 {
+    if (m_isUnread && m_file)
+        m_file->KeepUnread(std::move(m_input));
+    m_isUnread = false;
     m_input.Close();
+    m_file.reset();
     m_reader.Release();
+}
+
+HRESULT MediaFile::OpenInput()
+{
+    const HRESULT hr = m_input.Open(m_reader, m_component);
+    if (SUCCEEDED(hr))
+        Begin();
+    return hr;
+}
+
+void MediaFile::Begin()
+{
+    m_packets.Open();
+    m_isAtStart = m_isUnread = true;
 }
 
 void MediaFile::Interrupt(bool on)
@@ -91,31 +127,15 @@ REFERENCE_TIME MediaFile::GetDuration() const
     return duration;
 }
 
-// The type shows pictures upright, as the decoder will give them; the parameters stay as stored.
-MediaStream MediaFile::Describe(const StreamFacts& facts)
-{
-    AVStream& source = *m_input->streams[facts.index];
-    // The container's word on the aspect counts more than the pictures' own.
-    source.codecpar->sample_aspect_ratio = av_guess_sample_aspect_ratio(m_input.Context(), &source, nullptr);
-    if (source.codecpar->codec_id == AV_CODEC_ID_DVVIDEO && source.codecpar->field_order == AV_FIELD_UNKNOWN)
-        source.codecpar->field_order = AV_FIELD_BB; // the library tells it only with each picture
-    AVRational rate = av_guess_frame_rate(m_input.Context(), &source, nullptr);
-    // A single picture that lasts longer than the film comes from a damaged table.
-    if (rate.num > 0 && m_input->duration > 0 &&
-        av_compare_ts(1, av_inv_q(rate), m_input->duration, AV_TIME_BASE_Q) > 0)
-        rate = {0, 1};
-    MediaStream stream = StreamFromParameters(*source.codecpar, source.time_base, rate);
-    if (facts.width != source.codecpar->width && stream.type.VideoInfo2())
-    {
-        auto* info = reinterpret_cast<VIDEOINFOHEADER2*>(stream.type.pbFormat);
-        std::swap(info->bmiHeader.biWidth, info->bmiHeader.biHeight);
-        std::swap(info->dwPictAspectRatioX, info->dwPictAspectRatioY);
-    }
-    return stream;
-}
-
 HRESULT MediaFile::Read(unsigned* stream, MediaUnit* unit)
 {
+    if (!m_input.Context())
+    {
+        const HRESULT hr = OpenInput();
+        if (FAILED(hr))
+            return hr;
+    }
+    m_isUnread = false;
     while (!m_hasEnded)
     {
         PacketPtr packet;
@@ -144,39 +164,41 @@ HRESULT MediaFile::Read(unsigned* stream, MediaUnit* unit)
 
 HRESULT MediaFile::Seek(REFERENCE_TIME position)
 {
+    // A stop that interrupts a read leaves its error behind.
+    if (!m_input.Context() || FAILED(m_input.GetReadFailure()))
+    {
+        const HRESULT hr = OpenInput();
+        if (FAILED(hr))
+            return hr;
+    }
+    m_isUnread = false;
     SkipUnread();
     m_skipTo = 0;
     m_isPart = position > 0;
     m_hasPicture = m_hasEnded = false;
     m_packets.Restart(position);
-    if (FAILED(m_input.GetReadFailure())) // a stop that interrupts a read leaves its error behind
-    {
-        const CComPtr<IByteReader> reader = m_reader;
-        const HRESULT hr = m_input.Open(reader, m_component);
-        if (FAILED(hr))
-            return hr;
-        m_isAtStart = true;
-        SkipUnread();
-    }
     if (m_isAtStart && position <= 0)
         return S_OK;
     // The reader guesses places in MP3 files from the bitrate, and with them the times.
     const bool isGuess = av_match_name("mp3", m_input->iformat->name);
     const bool hasTimes = !av_match_name("h264", m_input->iformat->name); // else pictures are counted
-    if (!isGuess && hasTimes && position > 0 && CountsOn() && SeekToKeyPicture(position - GetLongestRunUp(m_input)))
+    if (!isGuess && hasTimes && position > 0)
     {
         m_isAtStart = false;
-        return S_OK;
+        if (CountsOn() && SeekToKeyPicture(position - GetLongestRunUp(m_input)))
+            return S_OK;
     }
     // Always right, also where the container has no index: from the beginning.
-    const CComPtr<IByteReader> reader = m_reader;
-    const HRESULT hr = m_input.Open(reader, m_component);
-    if (FAILED(hr))
-        return hr;
-    m_isAtStart = true;
+    if (!m_isAtStart)
+    {
+        const HRESULT hr = OpenInput();
+        if (FAILED(hr))
+            return hr;
+        m_isUnread = false;
+        SkipUnread();
+    }
     m_packets.Restart(0);
     m_skipTo = isGuess ? std::max<REFERENCE_TIME>(0, position - SeekMargin) : 0;
-    SkipUnread();
     return S_OK;
 }
 

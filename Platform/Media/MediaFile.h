@@ -2,6 +2,7 @@
 // decoded.
 #pragma once
 
+#include "KnownFiles.h"
 #include "LibraryStreams.h"
 #include "PacketReader.h"
 #include "Probe.h"
@@ -10,7 +11,8 @@
 
 namespace Media
 {
-// One thread at a time, but for Interrupt. Streams go by their index in the file.
+// One thread at a time, but for Interrupt. Streams go by their index in the file. One that is known is opened by the
+// first Read or Seek, unless somebody has left it open.
 class MediaFile
 {
 public:
@@ -21,16 +23,22 @@ public:
     void Close();
     void Interrupt(bool on);
 
-    const MediaFacts& GetFacts() const { return m_facts; }
-    unsigned GetStreamCount() const { return m_input->nb_streams; }
+    const MediaFacts& GetFacts() const { return m_facts; } // of what is played
+    const KnownFile& GetFile() const { return *m_file; }
+    size_t GetStreamCount() const { return m_file->streams.size(); }
     REFERENCE_TIME GetDuration() const; // of the longest picture or sound; 0: unknown
-    MediaStream Describe(const StreamFacts& facts);
+    const MediaStream& Describe(const StreamFacts& facts) const
+    {
+        return m_file->streams[static_cast<size_t>(facts.index)];
+    }
 
     HRESULT Read(unsigned* stream, MediaUnit* unit); // S_FALSE: the end
     // Goes on from a point at or before the position where decoding can start.
     HRESULT Seek(REFERENCE_TIME position);
 
 private:
+    HRESULT OpenInput(); // at its beginning
+    void Begin();
     bool CountsOn();
     REFERENCE_TIME ReadTimeAt(int64_t byte);
     bool SeekByTime(REFERENCE_TIME position);
@@ -44,10 +52,12 @@ private:
     const std::function<bool(unsigned stream)> m_isRead;
     CComPtr<IByteReader> m_reader;
     CLSID m_component{};
+    std::shared_ptr<KnownFile> m_file;
     Input m_input;
     PacketReader m_packets{m_input};
     MediaFacts m_facts;
-    bool m_isAtStart = true;
+    bool m_isUnread = false;                       // the input is as it was opened
+    bool m_isAtStart = false;                      // it may skip streams already
     bool m_isPart = false;                         // this run doesn't begin there
     bool m_hasPicture = false, m_hasEnded = false; // this run
     REFERENCE_TIME m_skipTo = 0;                   // packets that end before this time aren't needed

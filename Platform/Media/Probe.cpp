@@ -3,6 +3,7 @@
 #include "Media/LibraryTypes.h"
 #include "ExifOrientation.h"
 #include "Library.h"
+#include "MediaFile.h"
 #include "TiffPicture.h"
 
 #include <KavoFilters.h>
@@ -407,12 +408,13 @@ HRESULT ProbeStream(IStream* stream, MediaFacts* facts)
             hr = CreateStreamReader(stream, &reader);
         if (SUCCEEDED(hr))
         {
-            Input input;
-            hr = input.Open(reader);
+            MediaFile file([](unsigned) { return true; });
+            hr = file.Open(reader);
             if (SUCCEEDED(hr))
             {
-                *facts = DescribeMedia(input);
+                *facts = file.GetFile().facts;
                 TellUprightSize(reader, *facts);
+                file.Close(); // the next one who opens it goes on from there
             }
         }
         stream->Seek({static_cast<LONGLONG>(before.QuadPart)}, STREAM_SEEK_SET, nullptr);

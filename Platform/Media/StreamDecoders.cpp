@@ -49,6 +49,7 @@ StreamDecoder::StreamDecoder(const MediaStream& stream, Receiver deliver)
     // time that more threads only wait for each other.
     m_codec->thread_count =
         std::clamp(av_cpu_count() - 1, 1, stream.parameters->codec_type == AVMEDIA_TYPE_VIDEO ? 15 : 3);
+    m_memory.Serve(*m_codec);
     Check(avcodec_open2(m_codec.get(), codec, nullptr));
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "PictureChain.h"
+#include "PictureMemory.h"
 
 #include <functional>
 #include <vector>
@@ -37,6 +38,7 @@ protected:
 private:
     HRESULT Send(const AVPacket* packet);
 
+    PictureMemory m_memory;
     CodecPtr m_codec;
     bool m_hasData = false;
 };

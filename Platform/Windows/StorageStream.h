@@ -1,7 +1,7 @@
 // Streams over whatever can be read and written at an offset.
 #pragma once
 
-#include <objbase.h>
+#include "FileIdentity.h"
 
 #include <memory>
 
@@ -15,6 +15,7 @@ public:
     virtual HRESULT Resize(ULONGLONG size) = 0;
     virtual HRESULT Describe(STATSTG* stat) = 0;
     virtual std::wstring Name() const { return {}; }
+    virtual HRESULT GetIdentity(FileIdentity*) const { return E_NOTIMPL; }
 };
 
 // A new stream at the start of the storage.

@@ -99,6 +99,17 @@ public:
         return S_OK;
     }
     std::wstring Name() const override { return m_path; }
+    HRESULT GetIdentity(FileIdentity* identity) const override
+    {
+        struct stat info;
+        if (fstat(m_file, &info) != 0)
+            return Result(false);
+        if (!S_ISREG(info.st_mode))
+            return E_NOTIMPL;
+        *identity = {info.st_dev, info.st_ino, static_cast<ULONGLONG>(info.st_size),
+                     info.st_ctim.tv_sec * 1'000'000'000LL + info.st_ctim.tv_nsec};
+        return S_OK;
+    }
 
 private:
     static HRESULT Result(bool success)
@@ -127,12 +138,13 @@ private:
     const DWORD m_mode;
 };
 
-class StorageStream : public CComObjectRootEx<CComMultiThreadModel>, public IStream
+class StorageStream : public CComObjectRootEx<CComMultiThreadModel>, public IStream, public IFileIdentity
 {
 public:
     BEGIN_COM_MAP(StorageStream)
     COM_INTERFACE_ENTRY(IStream)
     COM_INTERFACE_ENTRY(ISequentialStream)
+    COM_INTERFACE_ENTRY(IFileIdentity)
     END_COM_MAP()
 
     static HRESULT Create(std::shared_ptr<Storage> storage, ULONGLONG position, IStream** out)
@@ -234,6 +246,10 @@ public:
             memcpy(stat->pwcsName, name.c_str(), size);
         }
         return m_storage->Describe(stat);
+    }
+    HRESULT GetIdentity(FileIdentity* identity) override
+    {
+        return identity ? m_storage->GetIdentity(identity) : E_POINTER;
     }
     HRESULT Clone(IStream** out) override
     {

@@ -19,6 +19,7 @@ public:
     HRESULT ReadAt(LONGLONG position, void* buffer, ULONG size, ULONG* read) override;
     HRESULT GetLength(LONGLONG* length) override;
     HRESULT SetInterrupted(BOOL interrupted) override;
+    HRESULT GetIdentity(FileIdentity* identity) override;
 };
 
 class FileSource : public With<CBaseFilter, IFileSourceFilter, IKavoIStreamFileSource, IKavoIStreamFileSourceFlag,
@@ -122,6 +123,11 @@ HRESULT FileSourcePin::SetInterrupted(BOOL interrupted)
 {
     const auto reader = static_cast<FileSource*>(m_pFilter)->Reader();
     return reader ? reader->SetInterrupted(interrupted) : E_UNEXPECTED;
+}
+HRESULT FileSourcePin::GetIdentity(FileIdentity* identity)
+{
+    const auto reader = static_cast<FileSource*>(m_pFilter)->Reader();
+    return reader ? reader->GetIdentity(identity) : E_UNEXPECTED;
 }
 
 const ClassRegistration registration(ClassEntry{CLSID_KavoFileSource, CreateComponent<FileSource>,

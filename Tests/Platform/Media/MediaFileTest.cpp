@@ -1,7 +1,13 @@
-// Media files whose reader was interrupted.
+// Media files that are opened again, and those whose reader was interrupted.
 #include "Media/Library.h"
 #include "Media/MediaFile.h"
 #include "Support/Tools.h"
+
+#include <KavoFilters.h>
+
+#include <filesystem>
+#include <optional>
+#include <tuple>
 
 namespace Media
 {
@@ -17,9 +23,64 @@ struct MediaFiles : testing::Test
         EXPECT_EQ(CreateStreamReader(stream, &reader), S_OK);
         return reader;
     }
+    using Unit = std::tuple<unsigned, REFERENCE_TIME, REFERENCE_TIME, std::string>;
+    static std::vector<Unit> ReadThrough(MediaFile& file)
+    {
+        std::vector<Unit> units;
+        MediaUnit unit;
+        for (unsigned stream = 0; file.Read(&stream, &unit) == S_OK;)
+            units.emplace_back(stream, unit.Start(), unit.End(),
+                               std::string(unit.packet->data, unit.packet->data + unit.packet->size));
+        return units;
+    }
     MediaFolder folder;
 };
+
+struct WholeFile : MediaFile
+{
+    WholeFile() : MediaFile([](unsigned) { return true; }) {}
+};
 } // namespace
+
+// The first one is left open for the second, and the third one opens the file when it reads.
+TEST_F(MediaFiles, AKnownOneGivesTheSameToEverybodyUntilItChanges)
+{
+    const std::string path =
+        folder.Make("film.mkv", "-f lavfi -i testsrc=s=64x48:d=3 -f lavfi -i sine=d=3 -c:v libx264 -c:a aac");
+    const auto sound = [&](const char* name, int rate, int channels) {
+        return folder.Make(name, "-f lavfi -i sine=d=1:r=" + std::to_string(rate) + " -bitexact -ac " +
+                                     std::to_string(channels));
+    };
+    const std::string mono = sound("mono.wav", 44100, 1), stereo = sound("stereo.wav", 22050, 2);
+    ASSERT_EQ(std::filesystem::file_size(mono), std::filesystem::file_size(stereo));
+    WholeFile alone, looked, second, third, late, refused;
+    ASSERT_EQ(alone.Open(Read(path)), S_OK);
+    const std::vector<Unit> units = ReadThrough(alone);
+    ASSERT_GT(units.size(), 200U);
+    Sleep(2100); // a file that was written just now isn't trusted
+
+    ASSERT_EQ(looked.Open(Read(path)), S_OK);
+    looked.Close();
+    EXPECT_TRUE(FAILED(refused.Open(Read(path), CLSID_KavoMP4Splitter)));
+    ASSERT_EQ(second.Open(Read(path)), S_OK);
+    ASSERT_EQ(third.Open(Read(path)), S_OK);
+    EXPECT_EQ(third.GetFacts().streams.size(), 2U);
+    EXPECT_EQ(ReadThrough(third), units);
+    EXPECT_EQ(ReadThrough(second), units);
+    ASSERT_EQ(late.Open(Read(path)), S_OK);
+    ASSERT_EQ(late.Seek(15'000'000), S_OK);
+    ASSERT_EQ(alone.Seek(15'000'000), S_OK);
+    EXPECT_EQ(ReadThrough(late), ReadThrough(alone));
+
+    WholeFile before, after;
+    ASSERT_EQ(before.Open(Read(mono)), S_OK);
+    before.Close();
+    const auto time = std::filesystem::last_write_time(mono);
+    std::filesystem::copy_file(stereo, mono, std::filesystem::copy_options::overwrite_existing);
+    std::filesystem::last_write_time(mono, time);
+    ASSERT_EQ(after.Open(Read(mono)), S_OK);
+    EXPECT_EQ(after.GetFacts().streams[0].channels, 2);
+}
 
 TEST_F(MediaFiles, AnInterruptedOneReadsOnAfterASeek)
 {
