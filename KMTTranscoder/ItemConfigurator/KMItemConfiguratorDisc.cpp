@@ -1,5 +1,6 @@
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorDisc.h"
 
+#include "KMTTranscoder/ItemConfigurator/KeptStreams.h"
 #include "KMTTranscoder/ItemConfigurator/OptionEstimatedOutputSize.h"
 #include "KMTTranscoder/Options/ListOptions.h"
 #include "KMTTranscoder/Options/ProfileOptions.h"
@@ -42,10 +43,7 @@ std::wstring CKMItemConfiguratorDisc::GetText(const wchar_t* key)
 
 bool CKMItemConfiguratorDisc::IsSplitByChapter()
 {
-    CComPtr<IKMTranscoderOptionSpliteByChapter> option;
-    LONG split = 0;
-    return m_type == DiscItemType::Title && SUCCEEDED(GetOptionById(this, KMT_OPTION_SPLITEBYCHAPTER, &option)) &&
-           SUCCEEDED(option->GetSplitByChapter(&split)) && split == 1;
+    return m_type == DiscItemType::Title && ::IsSplitByChapter(this);
 }
 
 std::wstring CKMItemConfiguratorDisc::Describe()

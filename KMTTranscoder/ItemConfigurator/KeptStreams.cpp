@@ -33,14 +33,6 @@ NodeType GetNodeType(IKMTranscoderItemConfigurator* node)
     return {};
 }
 
-bool IsSplitByChapter(IKMTranscoderItemConfigurator* node)
-{
-    CComPtr<IKMTranscoderOptionSpliteByChapter> option;
-    LONG split = 0;
-    return SUCCEEDED(GetOptionById(node, KMT_OPTION_SPLITEBYCHAPTER, &option)) &&
-           SUCCEEDED(option->GetSplitByChapter(&split)) && split == 1;
-}
-
 HRESULT ReadOptions(KeptStream& stream, LONG& used)
 {
     CComPtr<IKMTranscoderOptionUseItem> useItem;
@@ -99,6 +91,14 @@ HRESULT CollectUsedStreams(IKMTranscoderItemConfigurator* node, KeptStreams& str
     return S_OK;
 }
 } // namespace
+
+bool IsSplitByChapter(IKMTranscoderItemConfigurator* node)
+{
+    CComPtr<IKMTranscoderOptionSpliteByChapter> option;
+    LONG split = 0;
+    return SUCCEEDED(GetOptionById(node, KMT_OPTION_SPLITEBYCHAPTER, &option)) &&
+           SUCCEEDED(option->GetSplitByChapter(&split)) && split == 1;
+}
 
 HRESULT GetKeptStreams(IKMTranscoderItemConfigurator* item, const CProfileWrapper& profile, KeptStreams& streams)
 {

@@ -6,6 +6,9 @@
 
 #include <vector>
 
+// A title whose chapters are converted each on its own.
+bool IsSplitByChapter(IKMTranscoderItemConfigurator* node);
+
 struct KeptStream
 {
     CComPtr<IKMTranscoderItemConfigurator> node;
