@@ -16,7 +16,8 @@ enum TranscoderJobState : LONG
 };
 
 // A run has ended when the root's state is TranscoderJobState_Finished or a later one: until then the root reads
-// Running, also behind a job that has failed. CancelTranscoder then waits until what a failed job left is gone.
+// Running, also behind a job that has failed. CancelTranscoder then waits until what a failed job left is gone; jobs that
+// it kept from beginning stay Pending.
 // A node's error code is in its options, under KMT_OPTION_ERROR_REPORT.
 struct IKMTranscoderProgress : IUnknown
 {
