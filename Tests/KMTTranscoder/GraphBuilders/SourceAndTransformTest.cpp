@@ -14,6 +14,7 @@
 
 #include <KMTProfileProperties.h>
 
+#include <cmath>
 #include <sstream>
 
 namespace
@@ -132,7 +133,9 @@ TEST_F(GraphBeginnings, HandOutTheStreamsThatTheTargetCanUse)
     LONGLONG start = 0, end = 0;
     EXPECT_EQ(chapters->GetChapter(1, &name, &language, &start, &end), S_OK);
     EXPECT_EQ(name, L"Two");
-    EXPECT_EQ(start, 5'000'000);
+    // Half a second, as the file counts; with some versions of the muxer its sound begins a little before 0.
+    const double begin = std::stod(AskAbout(folder.Path("film.mkv"), "format=start_time"));
+    EXPECT_EQ(start, std::llround((0.5 - begin) * 10'000'000));
 
     // The client's own chapters stay as they are.
     EXPECT_EQ(chapters->RemoveChapter(0), S_OK);
