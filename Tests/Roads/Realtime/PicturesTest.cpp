@@ -112,7 +112,7 @@ TEST_F(Pictures, AtItsOwnSizeNoPixelChanges)
     }
 }
 
-// What is compared with is the picture on black.
+// What is compared with has its colours as they look on black.
 TEST_F(Pictures, EveryKindOfTiffLooksAsItsOwnLibraryShowsIt)
 {
     const std::string make = "ffmpeg -nostdin -v error -f lavfi -i testsrc=s=61x47 -frames:v 1 ";
@@ -130,7 +130,7 @@ TEST_F(Pictures, EveryKindOfTiffLooksAsItsOwnLibraryShowsIt)
          })
     {
         SCOPED_TRACE(command);
-        Shell("rm -f x.tif out; " + command + " x.tif 2>/dev/null && tiff2rgba -c none -n x.tif shown.tif 2>/dev/null");
+        Shell("rm -f x.tif out; " + command + " x.tif 2>/dev/null && tiff2rgba -c none x.tif shown.tif 2>/dev/null");
         Viewer viewer = m_client.Start(DescribeStream("x.tif"), Profile(Png));
         ASSERT_EQ(viewer.result, S_OK);
         viewer.Save(Path("out"));
