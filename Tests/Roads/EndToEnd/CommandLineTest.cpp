@@ -131,6 +131,43 @@ TEST_F(CommandLine, KeepsWhatAFilmHasUnlessItIsSet)
     }
 }
 
+TEST_F(CommandLine, GivesEachTrackItsChannels)
+{
+    const std::string tones = "-f lavfi -i testsrc2=s=64x48:r=50:d=0.5 -f lavfi -i sine=d=0.5:r=48000 "
+                              "-map 0 -map 1 -map 1 -map 1 -c:a ac3 -ac:a:0 ";
+    folder.Make("rising.mkv", tones + "2 -ac:a:1 6 -ac:a:2 1");
+    folder.Make("falling.mkv", tones + "6 -ac:a:1 2 -ac:a:2 6");
+    std::ofstream(folder.Path("cut.timeline"))
+        << "<timeline><video width='64' height='48' rate='50'><clip file='rising.mkv' out='0.5'/></video>"
+           "<audio rate='48000' channels='2'><clip file='rising.mkv' out='0.5'/></audio>"
+           "<audio rate='48000' channels='6'><clip file='falling.mkv' out='0.5'/></audio></timeline>";
+    const struct
+    {
+        const char *arguments, *target, *channels;
+    } cases[] = {
+        {"rising.mkv", "a.mp4", "2\n6\n1"},
+        {"falling.mkv", "a.mkv", "6\n2\n6"},
+        {"--range 0.1-0.3 falling.mkv", "a.mov", "6\n2\n6"},
+        {"--set KMT.AudioProperty.Channels=2 rising.mkv", "b.mp4", "2\n2\n2"},
+        {"rising.mkv", "a.avi", "2\n2\n1"},
+        {"cut.timeline", "c.mp4", "2\n6"},
+    };
+    for (const auto& row : cases)
+    {
+        const std::string target = row.target;
+        EXPECT_EQ(Run(row.arguments + (" " + target)), Success);
+        EXPECT_EQ(AskAbout(folder.Path(target), "stream=channels -select_streams a -of default=nw=1:nk=1"),
+                  row.channels)
+            << target;
+    }
+    // No centre came from a sound with two channels on its way.
+    const std::string surround = DecodeSound(folder.Path("c.mp4"), "f32le", "-map 0:a:1 -af 'pan=1c|c0=c2'");
+    EXPECT_TRUE(std::ranges::any_of(surround, [](char byte) { return byte != 0; }));
+    // Without a rate of its own, Windows Media takes the timeline's.
+    EXPECT_EQ(Run("cut.timeline c.wmv"), Success);
+    EXPECT_EQ(AskAbout(folder.Path("c.wmv"), "stream=nb_read_packets -count_packets -select_streams v"), "25");
+}
+
 TEST_F(CommandLine, SaysWhatIsWrong)
 {
     folder.Make("a.mp4", "-f lavfi -i testsrc2=s=64x48:d=1 -f lavfi -i sine=d=1");
