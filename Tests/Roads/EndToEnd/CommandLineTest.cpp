@@ -14,9 +14,12 @@ protected:
     // What it prints, and its status. Names are those of the folder.
     std::string Run(const std::string& arguments, const std::string& environment = "")
     {
-        const auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../transcode";
-        return RunTool("(cd '" + folder.Path("") + "'; " + environment + " '" + program.string() + "' " + arguments +
+        return RunTool("(cd '" + folder.Path("") + "'; " + environment + " '" + Program() + "' " + arguments +
                        "; echo status $?)");
+    }
+    static std::string Program()
+    {
+        return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../transcode";
     }
     const MediaFolder folder;
 };
@@ -166,6 +169,16 @@ TEST_F(CommandLine, GivesEachTrackItsChannels)
     // Without a rate of its own, Windows Media takes the timeline's.
     EXPECT_EQ(Run("cut.timeline c.wmv"), Success);
     EXPECT_EQ(AskAbout(folder.Path("c.wmv"), "stream=nb_read_packets -count_packets -select_streams v"), "25");
+}
+
+TEST_F(CommandLine, EndsByTheSignalThatCancelsIt)
+{
+    folder.Make("a.mkv", "-f lavfi -i testsrc2=s=64x48:d=60");
+    const std::string text =
+        RunTool("(cd '" + folder.Path("") + "'; timeout --foreground --preserve-status -s INT 2 '" + Program() +
+                "' --set KMT.VideoProperty.Width=3840 a.mkv b.mp4 2>&1; echo status $?)");
+    EXPECT_EQ(text, "b.mp4: cancelled\nstatus 130\n");
+    EXPECT_FALSE(std::filesystem::exists(folder.Path("b.mp4")));
 }
 
 TEST_F(CommandLine, SaysWhatIsWrong)
