@@ -188,6 +188,12 @@ TEST_F(CommandLine, SaysWhatIsWrong)
     folder.Make("disc.wav", "-f lavfi -i sine=d=1");
     std::filesystem::resize_file(folder.Path("half.flac"), std::filesystem::file_size(folder.Path("half.flac")) / 2);
     std::fstream(folder.Path("disc.wav"), std::ios::in | std::ios::out | std::ios::binary).seekp(32769) << "CD001";
+    folder.Make("photo.jpg", "-f lavfi -i testsrc2=s=64x48 -frames:v 1");
+    std::ofstream(folder.Path("disc.cue")) << "FILE \"disc.bin\" BINARY\n";
+    std::ofstream(folder.Path("cut.timeline"))
+        << "<timeline><video width='64' height='48' rate='25'><clip file='a.mp4' out='1'/></video></timeline>";
+    std::filesystem::create_symlink("loop.mp4", folder.Path("loop.mp4"));
+    std::filesystem::create_hard_link(folder.Path("a.mp4"), folder.Path("same.mp4"));
     ASSERT_EQ(mkfifo(folder.Path("pipe.mp4").c_str(), 0600), 0);
     const struct
     {
@@ -206,8 +212,13 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"a.mp4 ''", "the name of OUTPUT is empty"},
         {"--rnage 2-5 a.mp4 b.mp4", "--rnage: no such option"},
         {"--range=2-5 a.mp4 b.mp4", "--range=2-5: no such option"},
-        {". b.mp4", "Client/Examples/Disc.cpp reads discs"},
-        {"disc.wav b.mp4", "Client/Examples/Disc.cpp reads discs"},
+        {". b.mp4", "Examples/Disc reads discs"},
+        {"disc.wav b.mp4", "Examples/Disc reads discs"},
+        {"disc.cue b.mp4", "Examples/AudioCd reads audio CDs"},
+        {"photo.jpg b.mp4", "Examples/Stream converts photos"},
+        {"loop.mp4 b.mp4", "loop.mp4: Too many levels of symbolic links"},
+        {"missing.mp4 b.mp4", "missing.mp4: No such file or directory"},
+        {"cut.timeline same.mp4", "same.mp4: this is a clip of the timeline"},
         {"half.flac b.wav", "half.flac: ends at 1.", 0},
         {"--set KMT.AudioProperty.Bitrate=192000 a.mp4 b.m2ts", "Bitrate=192000: not possible in b.m2ts"},
         {"--set KMT.VideoProperty.Encoding=Encoding.Video.Vcd --set KMT.VideoProperty.Width=640 a.mp4 b.mpg",
