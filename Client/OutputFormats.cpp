@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <span>
 
 namespace
@@ -173,10 +174,14 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const Arguments& arguments, con
     const OutputType& type = FindOutputType(arguments.output);
     if (!type.encoderProfile) // for discs, or Windows Media: two channels
         return make(arguments.settings);
+    std::map<LONG, CComPtr<IKMTranscoderProfileGeneric>> made;
     const auto makeFor = [&](LONG channels) {
-        // With this codec, more channels would bring another one.
-        return MakeProfileLikeSource(make, {.channels = type.codecs[1] ? std::min<LONG>(channels, 2) : channels},
-                                     arguments.settings);
+        if (type.codecs[1]) // more channels would bring another codec
+            channels = std::min<LONG>(channels, 2);
+        auto& profile = made[channels];
+        if (!profile)
+            profile = MakeProfileLikeSource(make, {.channels = channels}, arguments.settings);
+        return profile;
     };
     const CComPtr<IKMTranscoderProfileGeneric> profile = makeFor(source.channels);
     LONG most = 0;

@@ -78,8 +78,7 @@ std::wstring GetRefusalText(const std::filesystem::path& source, const SourceFac
 {
     if (facts.isPhoto)
         return L"a photo; build/release/Examples/Stream converts photos";
-    const std::string extension = source.extension();
-    if (strcasecmp(extension.c_str(), ".cue") == 0)
+    if (_wcsicmp(WideFromUtf8(source.extension().native()).c_str(), L".cue") == 0)
         return L"an audio CD; build/release/Examples/AudioCd reads audio CDs";
     return L"no media file that can be read";
 }
