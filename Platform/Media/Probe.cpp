@@ -266,9 +266,10 @@ LONGLONG GetStreamDuration(const Input& input, const AVStream& stream)
     const bool isMatroska = av_match_name("matroska", input->iformat->name);
     if (const auto* own = isMatroska ? av_dict_get(stream.metadata, "DURATION", nullptr, 0) : nullptr)
         av_parse_time(&end, own->value, true);
+    end = std::clamp<int64_t>(end, 0, std::max<int64_t>(0, input->duration));
     if (isMatroska && stream.start_time != AV_NOPTS_VALUE)
         end -= std::max<int64_t>(0, av_rescale_q(stream.start_time, stream.time_base, AV_TIME_BASE_Q));
-    return std::max<LONGLONG>(0, end * 10);
+    return std::max<LONGLONG>(0, end) * 10;
 }
 
 void SwapSides(StreamFacts& facts)
