@@ -278,8 +278,9 @@ TEST_F(Rendering, OptionsOfAnItemAreFoundInTheResult)
     mark->put_Bitmap(picture);
     mark->put_Position(128, 64, 16, 16);
     mark->put_Enabled(VARIANT_TRUE);
-    Option<IKMTranscoderOptionSubtitle>(AddJob(groups, "text.mkv"), KMT_OPTION_SUBTITLE)
-        ->AddSubtitleStream(1, CComBSTR(folder.WidePath("text.srt")), CComBSTR(L"Greetings"), 0, 0, 0, 0, 0);
+    const auto texts = Option<IKMTranscoderOptionSubtitle>(AddJob(groups, "text.mkv"), KMT_OPTION_SUBTITLE);
+    for (const wchar_t* const name : {L"Greetings", L"de"})
+        texts->AddSubtitleStream(*name, CComBSTR(folder.WidePath("text.srt")), CComBSTR(name), 0, 0, 0, 0, 0);
     Option<IKMTranscoderOptionAudioOnly>(AddJob(groups, "sound.mp4"), KMT_OPTION_AUDIO_ONLY)
         ->SetAudioOnly(VARIANT_TRUE);
     CComPtr<IKMCFPropertyView> tags;
@@ -296,9 +297,10 @@ TEST_F(Rendering, OptionsOfAnItemAreFoundInTheResult)
     EXPECT_EQ(Numbers(Film(Out("passes.mp4"))), Counting({{76, 85}, {21, 40}}));
     EXPECT_NEAR(Film(Out("crop.mp4")).pictures.at(0).At(0.1, 0.16)[1], 192, 10) << "green in place of a bar";
     EXPECT_GT(Film(Out("mark.mp4")).pictures.at(30).At(0.85, 0.8)[0], 220);
-    ASSERT_EQ(text.texts.size(), 1u);
+    ASSERT_EQ(text.texts.size(), 2u);
     EXPECT_NEAR(text.texts[0].first - text.pictures.at(0).time, 0.4, 0.002);
     EXPECT_EQ(text.names, "Greetings");
+    EXPECT_EQ(text.languages, "und eng ger");
     EXPECT_EQ(Film(Out("sound.mp4")).codecs, "aac");
     EXPECT_EQ(AskAbout(Out("tags.flac"), "format_tags=title"), "Holidays");
     EXPECT_EQ(Numbers(Film(folder.Path("stream.mp4"))), whole);
