@@ -49,9 +49,9 @@ private:
         CComPtr<CTranscoderProgress> pProgress;
     };
 
+    bool IsStopRequested() const { return WaitForSingleObject(hStopEvent, 0) == WAIT_OBJECT_0; }
     void ProtectSources();
     HRESULT GetItemTargetFilePath(CKMTranscoderItemConfigurator* pItemConfigurator, std::wstring& strPath);
-    void SetNextJob(const Job& job); // before each try
     HRESULT RunJob(const Job& job);
     HRESULT RunSteps(const Job& job, const std::wstring& strTargetFilePath);
     HRESULT WriteTarget(const Job& job, CTargetFile& target);
