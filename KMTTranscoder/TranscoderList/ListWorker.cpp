@@ -204,7 +204,7 @@ HRESULT CListWorker::WriteTarget(const Job& job, CTargetFile& target)
     HRESULT hr = target.Prepare();
     if (SUCCEEDED(hr))
     {
-        KM_TRY(CheckCall(TranscoderWorkerStep(job.pProgress, job.pItemConfigurator, target.GetWritePath()),
+        KM_TRY(CheckCall(TranscoderWorkerStep(job.pProgress, job.pItemConfigurator, target),
                          L"TranscoderWorkerStep(pProgress, pItemConfigurator, strTargetFilePath)"));
         if (WasStopped(job.pProgress))
         {
@@ -221,8 +221,7 @@ HRESULT CListWorker::WriteTarget(const Job& job, CTargetFile& target)
 }
 
 HRESULT CListWorker::TranscoderWorkerStep(CTranscoderProgress* pProgress,
-                                          CKMTranscoderItemConfigurator* pItemConfigurator,
-                                          const std::wstring& strTargetFilePath)
+                                          CKMTranscoderItemConfigurator* pItemConfigurator, const CTargetFile& target)
 {
     KM_PROFILE_SCOPE();
     std::unique_ptr<CKMTranscoderItem> pTranscoderItem;
@@ -232,7 +231,7 @@ HRESULT CListWorker::TranscoderWorkerStep(CTranscoderProgress* pProgress,
     KM_CHECK_CALL(pTranscoderItem->SetConfigurator(pItemConfigurator));
     KM_CHECK_CALL(pTranscoderItem->SetTranscoderProgress(pProgress));
     KM_TRY(SetSource(pTranscoderItem.get(), pItemConfigurator, pCdRipDiscAccess));
-    pTranscoderItem->SetTargetFilePath(strTargetFilePath);
+    pTranscoderItem->SetTargetFile(target);
     KM_CHECK_CALL(pTranscoderItem->BuildGraph());
 
     // Not the list itself: a graph that held the list would keep its last release from stopping the run.

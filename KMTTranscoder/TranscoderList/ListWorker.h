@@ -56,7 +56,7 @@ private:
     HRESULT RunSteps(const Job& job, const std::wstring& strTargetFilePath);
     HRESULT WriteTarget(const Job& job, CTargetFile& target);
     HRESULT TranscoderWorkerStep(CTranscoderProgress* pProgress, CKMTranscoderItemConfigurator* pItemConfigurator,
-                                 const std::wstring& strTargetFilePath);
+                                 const CTargetFile& target);
     // Stop, skip or retry. optionRetries: how many more the option may ask for.
     LONG GetActionOnError(const Job& job, KMT_Error codeIfNone, int& optionRetries);
     void EndJob(const Job& job, TranscoderJobState state);
