@@ -96,8 +96,8 @@ TEST_F(Rendering, JoinsFilmsOfAllKindsExactly)
 
 TEST_F(Rendering, NearestPictureOrSilenceStandsInForWhatAClipLacks)
 {
-    MakeClip("late.mkv", "-c:v libx264 -vsync vfr -c:a flac", "25", "trim=1.6:3.6");
-    MakeClip("still.mkv", "-c:v libx264 -g 1 -vsync vfr -c:a flac", "25", "select='not(between(n,10,84))'");
+    MakeClip("late.mkv", "-c:v libx264 -fps_mode vfr -c:a flac", "25", "trim=1.6:3.6");
+    MakeClip("still.mkv", "-c:v libx264 -g 1 -fps_mode vfr -c:a flac", "25", "select='not(between(n,10,84))'");
     MakeClip("rising.ts", "-c:v libx264 -g 20 -c:a mp2 -output_ts_offset 5000");
     AddJob(VideoGroup({{"late.mkv", 1.48, 1.72},
                        {"late.mkv", 3.52, 3.68},
