@@ -25,7 +25,7 @@ std::wstring ErrorText(KMT_Error code)
     case KMT_Error_NotValidPath:
         return L"its folder, or that for temporary files (TMPDIR), can't be used";
     case KMT_Error_NotValidTarget:
-        return L"the target can't be written";
+        return L"the target can't be written, or another file has got its name meanwhile";
     case KMT_Error_NotEnoughSpace:
         return L"there is not enough disk space";
     case KMT_Error_BuildEncoderGraph:

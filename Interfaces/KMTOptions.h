@@ -86,7 +86,7 @@ enum KMT_Error : LONG
     KMT_Error_NotValidProfile = 7,
     KMT_Error_NotValidDriver = 8,
     KMT_Error_NotValidPath = 9,
-    KMT_Error_NotValidTarget = 10,
+    KMT_Error_NotValidTarget = 10, // also: another file has got its name while the job ran, and stays
     KMT_Error_BuildEncoderGraph = 11,
     KMT_Error_NotEnoughSpace = 13,
     KMT_Error_ComponentMissing = 15,
