@@ -336,7 +336,7 @@ bool ProgrammeReader::CutSound(Output& output, AVPacket& packet, Ticks end) cons
         AV_WL32(cuts, skipped);
         AV_WL32(cuts + 4, samples(behind));
     }
-    // The packets at a joint overlap; sound that is passed through must not go back in time. Those that follow catch
+    // The packets at a joint overlap; sound that is passed through must not go back in time, and what follows catches
     // up.
     if (output.last != AV_NOPTS_VALUE && packet.pts <= output.last)
         packet.pts = output.last + std::clamp<Ticks>(packet.duration / 2, 1, Millisecond);
