@@ -251,7 +251,7 @@ bool MediaFile::SeekByTime(REFERENCE_TIME position)
 bool MediaFile::SeekToKeyPicture(REFERENCE_TIME position)
 {
     constexpr REFERENCE_TIME Second = 10'000'000;
-    for (const REFERENCE_TIME margin : {SeekMargin, 2 * Second, 12 * Second, 60 * Second})
+    for (const REFERENCE_TIME margin : {SeekMargin, 2 * Second, 12 * Second, 60 * Second, 300 * Second})
     {
         if (!SeekByTime(position - margin))
             return false;
@@ -271,7 +271,8 @@ unsigned MediaFile::FindPictures() const
     return video;
 }
 
-// Reads on to see whether the pictures at a time can be decoded from here.
+// Reads on to see whether the pictures at a time can be decoded from here: a key picture is shown later than it is
+// decoded, and what is shown before it may need the one before.
 bool MediaFile::HasKeyPicture(REFERENCE_TIME position)
 {
     const unsigned video = FindPictures();
@@ -313,7 +314,9 @@ bool MediaFile::HasAnything(unsigned stream) const
     for (PacketPtr packet = NewPacket(); whole.Read(packet.get()) == S_OK; av_packet_unref(packet.get()))
     {
         if (packet->stream_index == static_cast<int>(stream))
-            return true;
+            return packet->pts != AV_NOPTS_VALUE   ? packet->pts <= latest
+                   : packet->dts != AV_NOPTS_VALUE ? packet->dts + LongestWay * packet->duration <= latest
+                                                   : true;
     }
     return false;
 }
@@ -326,3 +329,4 @@ void MediaFile::SkipUnread()
     }
 }
 } // namespace Media
+    constexpr int64_t LongestWay = 4; // pictures, from decoding to showing, where nothing tells it

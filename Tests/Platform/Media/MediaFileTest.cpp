@@ -82,6 +82,30 @@ TEST_F(MediaFiles, AKnownOneGivesTheSameToEverybodyUntilItChanges)
     EXPECT_EQ(after.GetFacts().streams[0].channels, 2);
 }
 
+// Key pictures are shown later than they are decoded.
+TEST_F(MediaFiles, ASeekEndsWhereDecodingCanBeginInTime)
+{
+    const std::string source = "-f lavfi -i testsrc=s=64x48:r=25:d=5 ";
+    for (const std::string& path : {folder.Make("film.ts", source + "-c:v libx264 -g 12 -bf 3"),
+                                    folder.Make("film.mpg", source + "-c:v mpeg2video -g 12 -bf 2"),
+                                    folder.Make("slow.avi", source + "-r 10 -c:v mpeg4 -g 12 -bf 2")})
+    {
+        WholeFile file;
+        ASSERT_EQ(file.Open(Read(path)), S_OK);
+        for (REFERENCE_TIME position = 5'000'000; position < 45'000'000; position += 1'100'000)
+        {
+            SCOPED_TRACE(path + " at " + std::to_string(position));
+            ASSERT_EQ(file.Seek(position), S_OK);
+            unsigned stream = 0;
+            MediaUnit unit;
+            do
+                ASSERT_EQ(file.Read(&stream, &unit), S_OK);
+            while (!(unit.packet->flags & AV_PKT_FLAG_KEY));
+            EXPECT_LE(unit.Start(), position);
+        }
+    }
+}
+
 TEST_F(MediaFiles, AnInterruptedOneReadsOnAfterASeek)
 {
     const std::string path = folder.Make("song.wav", "-f lavfi -i sine=d=20");
