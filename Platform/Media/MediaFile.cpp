@@ -31,10 +31,17 @@ REFERENCE_TIME GetRunUp(const AVCodecParameters& sound)
 }
 
 REFERENCE_TIME GetLongestRunUp(const Input& input)
+// The reader of Ogg doesn't know how long packets of FLAC are, so near the end it tells those of a page too late.
+constexpr REFERENCE_TIME OggFlacRunUp = 50'000'000;
+
 {
     REFERENCE_TIME longest = 0;
     for (unsigned i = 0; i < input->nb_streams; ++i)
-        longest = std::max(longest, GetRunUp(*input->streams[i]->codecpar));
+    {
+        const AVCodecParameters& stream = *input->streams[i]->codecpar;
+        const bool isOggFlac = stream.codec_id == AV_CODEC_ID_FLAC && av_match_name("ogg", input->iformat->name);
+        longest = std::max(longest, isOggFlac ? OggFlacRunUp : GetRunUp(stream));
+    }
     return longest;
 }
 
