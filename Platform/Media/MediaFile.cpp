@@ -192,7 +192,7 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
     if (!isGuess && hasTimes && position > 0)
     {
         m_isAtStart = false;
-        if (CountsOn() && SeekToKeyPicture(position - GetLongestRunUp(m_input)))
+        if (SeekToBlock(position - SeekMargin) || (CountsOn() && SeekToKeyPicture(position - GetLongestRunUp(m_input))))
             return S_OK;
     }
     // Always right, also where the container has no index: from the beginning.
@@ -282,6 +282,27 @@ unsigned MediaFile::FindPictures() const
 // decoded, and what is shown before it may need the one before.
 bool MediaFile::HasKeyPicture(REFERENCE_TIME position)
 {
+// Wave files have equal blocks of plain sound. The reader finds them by the bitrate in the header, which is often
+// wrong, and tells its times by it. False: the file isn't one of these.
+bool MediaFile::SeekToBlock(REFERENCE_TIME position)
+{
+    if (!av_match_name(m_input->iformat->name, "wav,w64") || position <= 0)
+        return false;
+    const AVStream& stream = *m_input->streams[0];
+    AVCodecParameters& sound = *stream.codecpar;
+    const bool isPlain = sound.codec_id >= AV_CODEC_ID_FIRST_AUDIO && sound.codec_id < AV_CODEC_ID_AMR_NB; // or ADPCM
+    const int samples = isPlain ? av_get_audio_frame_duration2(&sound, sound.block_align) : 0;
+    const int64_t byteRate = sound.bit_rate >= 8 ? sound.bit_rate / 8 : int64_t{sound.block_align} * sound.sample_rate;
+    if (samples <= 0 || byteRate <= 0)
+        return false;
+    const AVRational block{samples, sound.sample_rate};
+    const int64_t number = av_rescale_q_rnd(position, MediaTimeBase, block, AV_ROUND_DOWN);
+    const int64_t told =
+        av_rescale_rnd(number * sound.block_align, stream.time_base.den, byteRate * stream.time_base.num, AV_ROUND_UP);
+    m_packets.SetNextTime(ToMediaTime(number, block));
+    return av_seek_frame(m_input.Context(), 0, told, AVSEEK_FLAG_BACKWARD) >= 0;
+}
+
     const unsigned video = FindPictures();
     if (video == m_input->nb_streams)
         return true;

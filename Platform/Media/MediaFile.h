@@ -48,6 +48,7 @@ private:
     HRESULT TellMissing(unsigned* stream, MediaUnit* unit);
     bool HasAnything(unsigned stream) const;
     void SkipUnread();
+    bool SeekToBlock(REFERENCE_TIME position);
 
     const std::function<bool(unsigned stream)> m_isRead;
     CComPtr<IByteReader> m_reader;

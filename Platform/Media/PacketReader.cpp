@@ -57,7 +57,8 @@ void PacketReader::Open()
 void PacketReader::Restart(REFERENCE_TIME position)
 {
     m_position = m_latest = position;
-    m_leap = 0;
+    m_nextTime = NoMediaTime;
+    m_error = m_leap = 0;
     m_streams.assign(m_input->nb_streams, {});
     m_ahead.clear();
 }
@@ -92,12 +93,14 @@ HRESULT PacketReader::ReadAhead()
         return hr;
     const AVRational timeBase = m_input->streams[packet->stream_index]->time_base;
     const int64_t start = av_rescale_q(m_start, m_startBase, timeBase);
+    if (m_nextTime != NoMediaTime && packet->pts != AV_NOPTS_VALUE)
+        m_error = packet->pts - start - FromMediaTime(std::exchange(m_nextTime, NoMediaTime), timeBase);
     for (int64_t* const time : {&packet->pts, &packet->dts})
     {
         if (*time == AV_NOPTS_VALUE)
             continue;
         const REFERENCE_TIME told = ToMediaTime(*time, timeBase);
-        *time = told == NoMediaTime || std::abs(told) > Century ? AV_NOPTS_VALUE : *time - start;
+        *time = told == NoMediaTime || std::abs(told) > Century ? AV_NOPTS_VALUE : *time - start - m_error;
     }
     m_ahead.push_back(std::move(packet));
     return S_OK;
