@@ -106,6 +106,24 @@ TEST_F(MediaFiles, ASeekEndsWhereDecodingCanBeginInTime)
     }
 }
 
+TEST_F(MediaFiles, ASeekFindsTheTextsOnTheScreen)
+{
+    const std::string texts = folder.Write("texts.srt", "1\n00:00:01,000 --> 00:00:02,000\nover\n\n"
+                                                        "2\n00:00:01,500 --> 00:00:08,000\nlong\n\n"
+                                                        "3\n00:00:05,950 --> 00:00:07,000\nnear\n\n"
+                                                        "4\n00:00:06,500 --> 00:00:07,000\nlater\n");
+    const std::string path =
+        folder.Make("film.mkv", "-f lavfi -i testsrc=s=64x48:d=10 -i '" + texts + "' -c:v libx264 -g 10 -c:s srt");
+    WholeFile file;
+    ASSERT_EQ(file.Open(Read(path)), S_OK);
+    ASSERT_EQ(file.Seek(60'000'000), S_OK);
+    std::vector<std::string> found;
+    for (const auto& [stream, start, end, bytes] : ReadThrough(file))
+        if (stream == 1)
+            found.push_back(bytes);
+    EXPECT_EQ(found, (std::vector<std::string>{"long", "near", "later"}));
+}
+
 TEST_F(MediaFiles, AnInterruptedOneReadsOnAfterASeek)
 {
     const std::string path = folder.Make("song.wav", "-f lavfi -i sine=d=20");
