@@ -17,12 +17,12 @@ constexpr REFERENCE_TIME LongStepBack = 4 * Second;
 constexpr REFERENCE_TIME Week = 7LL * 86400 * Second, Century = 100LL * 366 * 86400 * Second;
 
 // The decoder of WMA drops its first two frames, and what follows keeps its time. So does that of Opus with what the
-// header tells, and the reader of Matroska counts that in. In the stream's ticks.
-int64_t GetUntoldRunUp(const AVInputFormat& container, const AVStream& stream)
+// header tells, and the reader of Matroska counts that in; beside other streams it stays. In the stream's ticks.
+int64_t GetUntoldRunUp(const AVFormatContext& file, const AVStream& stream)
 {
     const AVCodecID codec = stream.codecpar->codec_id;
     const int rate = stream.codecpar->sample_rate;
-    if (codec == AV_CODEC_ID_OPUS && rate > 0 && av_match_name("matroska", container.name))
+    if (codec == AV_CODEC_ID_OPUS && rate > 0 && file.nb_streams == 1 && av_match_name("matroska", file.iformat->name))
         return av_rescale_q(stream.codecpar->initial_padding, {1, rate}, stream.time_base);
     if ((codec != AV_CODEC_ID_WMAV1 && codec != AV_CODEC_ID_WMAV2) || rate <= 0)
         return 0;
@@ -43,7 +43,7 @@ void PacketReader::Open()
         if (stream.start_time == AV_NOPTS_VALUE || stream.disposition & AV_DISPOSITION_ATTACHED_PIC ||
             (type != AVMEDIA_TYPE_VIDEO && type != AVMEDIA_TYPE_AUDIO))
             continue;
-        const int64_t start = av_sat_add64(stream.start_time, GetUntoldRunUp(*m_input->iformat, stream));
+        const int64_t start = av_sat_add64(stream.start_time, GetUntoldRunUp(*m_input.Context(), stream));
         if (!found || av_compare_ts(start, stream.time_base, m_start, m_startBase) < 0)
         {
             m_start = start;
