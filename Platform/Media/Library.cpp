@@ -291,7 +291,7 @@ HRESULT Input::OpenContainer(const AVInputFormat* format, Dictionary& options)
             av_opt_set_int(m_context->priv_data, "max_size", 32768, 0);
         if (av_match_name(m_context->iformat->name, "ac3,eac3,dts"))
             m_context->streams[0]->time_base = SoundTicks;
-        av_format_inject_global_side_data(m_context);
+        GiveSideDataToDecoders(*m_context);
         code = FindStreamInfo(*m_context);
     }
     if (code < 0)
