@@ -180,4 +180,33 @@ TEST(Colors, StayWhereTheFileCannotTellThem)
             EXPECT_NEAR(color[i], Green[i], 5) << "channel " << i;
     }
 }
+
+// Containers have codes of their own for raw pictures, and some lie upside down.
+TEST(Colors, StayInRawPictures)
+{
+    const MediaFolder folder;
+    const std::vector<std::string> names{"yuv420p.avi", "yuv420p.mkv", "yuv422p.avi", "yuv444p.avi",
+                                         "yuyv422.avi", "uyvy422.mov", "nv12.mkv",    "gray.mkv",
+                                         "bgr24.avi",   "bgr0.avi",    "rgb24.mov",   "argb.mov"};
+    for (const std::string& name : names)
+        folder.Make(name, "-f lavfi -i color=red:s=64x48:r=25:d=0.08,drawbox=w=32:h=24:c=blue:t=fill -pix_fmt " +
+                              name.substr(0, name.find('.')) + " -c:v rawvideo");
+    Conversions conversions;
+    for (const std::string& name : names)
+        ASSERT_EQ(conversions.Add(folder.WidePath(name), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                                  folder.WidePath(name + ".mp4"), FilmAsSource(KMTContainer::Mp4)),
+                  S_OK);
+    EXPECT_EQ(conversions.Run(), std::vector<std::string>(names.size(), "Finished"));
+    for (const std::string& name : names)
+    {
+        SCOPED_TRACE(name);
+        const ::Picture source = Film(folder.Path(name)).pictures.at(0);
+        const ::Picture result = Film(folder.Path(name + ".mp4")).pictures.at(0);
+        for (const auto& [x, y] : {std::pair{0.25, 0.25}, {0.75, 0.25}, {0.25, 0.75}})
+        {
+            for (size_t i = 0; i < 3; ++i)
+                EXPECT_NEAR(result.At(x, y)[i], source.At(x, y)[i], 12) << "channel " << i;
+        }
+    }
+}
 } // namespace
