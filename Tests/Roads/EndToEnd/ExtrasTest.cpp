@@ -140,6 +140,11 @@ TEST(Colors, StayWhereTheFileCannotTellThem)
                               ":r=25:d=0.4 -vf scale=out_color_matrix=" + matrix +
                               " -preset ultrafast -qp 4 -colorspace " +
                               (matrix == std::string("bt709") ? "bt709" : "smpte170m"));
+    folder.Make("hdr.mkv", "-f lavfi -i color=0x00BA00:s=640x360:r=25:d=0.4 -vf \"scale=out_color_matrix=bt709,"
+                           "setparams=color_primaries=bt709:color_trc=bt709:colorspace=bt709:range=tv,format=yuv444p,"
+                           "zscale=t=linear:npl=100,format=gbrpf32le,"
+                           "zscale=p=bt2020:t=arib-std-b67:m=bt2020nc:r=tv:npl=100,format=yuv420p10le\" -qp 4 "
+                           "-color_primaries bt2020 -color_trc arib-std-b67 -colorspace bt2020nc");
     const Settings small{{Video::Width, 160}, {Video::Height, 90}}, large{{Video::Width, 1280}, {Video::Height, 960}};
     const auto film = [](REFGUID container, const wchar_t* encoding) {
         return FilmAsSource(container) + Settings{{Video::Encoding, encoding}};
@@ -149,7 +154,12 @@ TEST(Colors, StayWhereTheFileCannotTellThem)
         const char *source, *target;
         const wchar_t* profile;
         Settings settings;
+        double tolerance = 5;
     } cases[] = {
+        {"hdr.mkv", "hdr.avi", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, film(KMTContainer::Avi, KMTVideoEncoding::Mpeg4),
+         20},
+        {"hdr.mkv", "hdr.wmv", KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, small, 20},
+        {"hdr.mkv", "hdr.mpg", KMT_PROFILETYPE_VIDEO_MPEG, {{Video::Encoding, KMTVideoEncoding::Dvd}}, 20},
         {"large.mkv", "small.avi", KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
          film(KMTContainer::Avi, KMTVideoEncoding::Mpeg4) + small},
         {"small.mkv", "large.avi", KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
@@ -177,7 +187,7 @@ TEST(Colors, StayWhereTheFileCannotTellThem)
         SCOPED_TRACE(row.target);
         const std::array<int, 3> color = Film(folder.Path(row.target)).pictures.at(0).At(0.5, 0.5);
         for (size_t i = 0; i < 3; ++i)
-            EXPECT_NEAR(color[i], Green[i], 5) << "channel " << i;
+            EXPECT_NEAR(color[i], Green[i], row.tolerance) << "channel " << i;
     }
 }
 
