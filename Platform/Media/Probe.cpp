@@ -288,6 +288,18 @@ void TellUprightSize(IByteReader* file, MediaFacts& facts)
         SwapSides(facts.streams[0]);
 }
 
+// 0: unknown.
+double GetFrameRate(const Input& input, const AVStream& stream)
+{
+    const AVRational rate = av_guess_frame_rate(input.Context(), const_cast<AVStream*>(&stream), nullptr);
+    if (rate.num <= 0 || rate.den <= 0)
+        return 0;
+    // A picture that lasts longer than the film comes from a damaged table, one of a millisecond from a clock that
+    // ticks no faster.
+    const bool isTooLong = input->duration > 0 && av_compare_ts(1, av_inv_q(rate), input->duration, AV_TIME_BASE_Q) > 0;
+    return isTooLong || av_cmp_q(rate, {1000, 1}) >= 0 ? 0 : av_q2d(rate);
+}
+
 StreamFacts DescribeStream(const Input& input, const AVStream& stream, bool isImage)
 {
     const AVCodecParameters& parameters = *stream.codecpar;
@@ -313,8 +325,7 @@ StreamFacts DescribeStream(const Input& input, const AVStream& stream, bool isIm
         const int rotation = GetRotation(FindSideData(stream, AV_PKT_DATA_DISPLAYMATRIX));
         if (rotation % 180 != 0)
             SwapSides(facts);
-        const AVRational rate = av_guess_frame_rate(input.Context(), const_cast<AVStream*>(&stream), nullptr);
-        facts.frameRate = !isImage && rate.num > 0 && rate.den > 0 ? av_q2d(rate) : 0;
+        facts.frameRate = isImage ? 0 : GetFrameRate(input, stream);
         break;
     }
     case AVMEDIA_TYPE_AUDIO:
