@@ -1,9 +1,8 @@
 #include "Mp4/KM4FRemux.h"
 
-#include "Mp4/KM4FBitReader.h"
+#include "Mp4/KM4FCopiedTracks.h"
 #include "Mp4/KM4FCountingStream.h"
 #include "Mp4/KM4FMetadata.h"
-#include "Mp4/KM4FTrackParams.h"
 
 #include <algorithm>
 
@@ -37,279 +36,10 @@ int64_t RescaleSigned(int64_t value, uint64_t from, uint64_t to)
     return static_cast<int64_t>((scaled + (value < 0 ? -divisor : divisor)) / (divisor * 2));
 }
 
-// ---- what a track of a part is made of
-
-KM4FAc3Config Ac3FromSyncframe(std::span<const uint8_t> frame)
-{
-    KM4FHeaderBits header(frame.data(), static_cast<uint32_t>(std::min<size_t>(frame.size(), 8)), false);
-    const auto bits = [&header](uint32_t count) { return static_cast<uint8_t>(header.Bits(count)); };
-    KM4FAc3Config config;
-    header.Bits(32); // syncword, crc1
-    config.fscod = bits(2);
-    config.bitRateCode = bits(6) / 2;
-    config.bsid = bits(5);
-    config.bsmod = bits(3);
-    config.acmod = bits(3);
-    if (config.acmod & 1 && config.acmod != 1)
-        bits(2); // cmixlev
-    if (config.acmod & 4)
-        bits(2); // surmixlev
-    if (config.acmod == 2)
-        bits(2); // dsurmod
-    config.lfeon = bits(1);
-    return config;
-}
-
-using FillParams = bool (*)(const KM4FTrack* source, KM4FTrackParams& params);
-
-bool FillDecoderInfo(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    const KM4FEsDescriptor* descriptor = GetEntryEsDescriptor(source);
-    if (!descriptor || descriptor->decoderInfo.empty())
-        return false;
-    params.decoderInfo = descriptor->decoderInfo.data();
-    params.decoderInfoLength = static_cast<uint32_t>(descriptor->decoderInfo.size());
-    params.profileAndLevel = 15;
-    return true;
-}
-
-// Without a palette the player has one.
-bool FillSubpicture(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    FillDecoderInfo(source, params);
-    return true;
-}
-
-bool FillAnySound(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    params.soundSource = source;
-    return true;
-}
-
-bool FillNothing(const KM4FTrack*, KM4FTrackParams&)
-{
-    return true;
-}
-
-bool FillPcm(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    params.sampleSize = AudioEntry(source)->sampleSize;
-    return SampleTable(source)->packet.frames && (params.sampleSize == 8 || params.sampleSize == 16);
-}
-
-bool FillAvc(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    const KM4FAvcConfig* avcC = VisualEntry(source)->avcC.get();
-    if (!avcC)
-        return false;
-    params.lengthSizeMinusOne = avcC->lengthSizeMinusOne;
-    params.spsCount = avcC->spsCount;
-    params.sps = avcC->Sps().data();
-    params.spsLength = avcC->spsLength;
-    params.ppsCount = avcC->ppsCount;
-    params.pps = avcC->Pps().data();
-    params.ppsLength = static_cast<uint32_t>(avcC->Pps().size());
-    return true;
-}
-
-bool FillVc1(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    params.vc1 = VisualEntry(source)->dvc1.get();
-    return params.vc1 != nullptr;
-}
-
-bool FillH263(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    const KM4FH263Config* d263 = VisualEntry(source)->d263.get();
-    params.h263 = d263 ? *d263 : KM4FH263Config{};
-    return d263 != nullptr;
-}
-
-template <int Variant> bool FillMotionJpeg(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    params.variant = Variant;
-    if (const KM4FFieldInfo* fiel = VisualEntry(source)->fiel.get())
-    {
-        params.interlaced = fiel->fieldCount == 2;
-        params.flagA = fiel->fieldOrdering == 1 || fiel->fieldOrdering == 14;
-        params.flagB = fiel->fieldOrdering == 1 || fiel->fieldOrdering == 9;
-    }
-    return true;
-}
-
-template <int Mode> bool FillAmr(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    const KM4FAudioSampleEntry& entry = *AudioEntry(source);
-    params.variant = Mode;
-    if (Mode == 2 && entry.dawp)
-    {
-        params.amr.vendor = entry.dawp->vendor;
-        params.amr.decoderVersion = entry.dawp->decoderVersion;
-    }
-    else if (Mode != 2 && entry.damr)
-        params.amr = *entry.damr;
-    return Mode == 2 ? entry.dawp != nullptr : entry.damr != nullptr;
-}
-
-bool FillAc3(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    const KM4FAc3Config* dac3 = AudioEntry(source)->dac3.get();
-    params.ac3 = dac3 ? *dac3 : KM4FAc3Config{};
-    return dac3 != nullptr;
-}
-
-bool FillSyncframeAc3(const KM4FTrack*, KM4FTrackParams& params)
-{
-    params.variant = 1; // the record itself was read from the first sample
-    return true;
-}
-
-bool FillEac3(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    params.eac3 = AudioEntry(source)->dec3.get();
-    return params.eac3 != nullptr;
-}
-
-enum class Role
-{
-    Video,
-    Audio,
-    Subpicture,
-};
-
-struct CopiedCodec
-{
-    uint32_t fourcc;     // 0: any
-    uint32_t objectType; // 0: any
-    Role role;
-    int32_t codecId;
-    FillParams fill;
-};
-
-constexpr CopiedCodec kCopied[] = {
-    {FourCC("mp4v"), 32, Role::Video, KM4FCodecMpeg4Visual, FillDecoderInfo},
-    {FourCC("mp4a"), 64, Role::Audio, KM4FCodecMpeg4Audio, FillDecoderInfo},
-    {FourCC("mp4a"), 107, Role::Audio, KM4FCodecMpegAudio, FillNothing},
-    {FourCC("twos"), 0, Role::Audio, KM4FCodecPcm, FillPcm},
-    {FourCC("avc1"), 0, Role::Video, KM4FCodecAvc, FillAvc},
-    {FourCC("vc-1"), 0, Role::Video, KM4FCodecVc1, FillVc1},
-    {FourCC("jpeg"), 0, Role::Video, KM4FCodecMotionJpeg, FillMotionJpeg<0>},
-    {FourCC("mjpa"), 0, Role::Video, KM4FCodecMotionJpeg, FillMotionJpeg<1>},
-    {FourCC("mjpb"), 0, Role::Video, KM4FCodecMotionJpeg, FillMotionJpeg<2>},
-    {FourCC("samr"), 0, Role::Audio, KM4FCodecAmr, FillAmr<0>},
-    {FourCC("sawb"), 0, Role::Audio, KM4FCodecAmr, FillAmr<1>},
-    {FourCC("sawp"), 0, Role::Audio, KM4FCodecAmr, FillAmr<2>},
-    {FourCC("ac-3"), 0, Role::Audio, KM4FCodecAc3, FillAc3},
-    {FourCC("sac3"), 0, Role::Audio, KM4FCodecAc3, FillSyncframeAc3},
-    {FourCC("ec-3"), 0, Role::Audio, KM4FCodecEac3, FillEac3},
-    {FourCC("s263"), 0, Role::Video, KM4FCodecH263, FillH263},
-    {0, 0, Role::Subpicture, KM4FCodecSubpicture, FillSubpicture},
-};
-
-constexpr CopiedCodec kAnySound = {0, 0, Role::Audio, KM4FCodecAnySound, FillAnySound};
-// What encrypted sound needs stands outside of its entry.
-constexpr uint32_t kEncryptedSound[] = {FourCC("enca"), FourCC("drms")};
-
-// Whether the track is copied at all.
-bool IsCopied(const KM4FTrackInfo& info)
-{
-    if (info.handlerKind == KM4FHandlerSound)
-        return std::ranges::find(kEncryptedSound, info.fourcc) == std::end(kEncryptedSound);
-    return info.handlerKind == KM4FHandlerSubpicture || std::ranges::any_of(kCopied, [&](const CopiedCodec& codec) {
-               return codec.role == Role::Video && codec.fourcc == info.fourcc;
-           });
-}
-
-const CopiedCodec* FindCodec(const KM4FTrackInfo& info)
-{
-    const uint32_t fourcc = info.handlerKind == KM4FHandlerSubpicture ? 0 : info.fourcc;
-    for (const CopiedCodec& row : kCopied)
-        if (KM4FTrackParams params; row.fourcc == fourcc && (!row.objectType || row.objectType == info.objectType) &&
-                                    row.fill(info.track, params))
-            return &row;
-    return info.handlerKind == KM4FHandlerSound ? &kAnySound : nullptr;
-}
-
-std::span<const uint8_t> DecoderSetup(const KM4FTrack* track, uint32_t entryIndex)
-{
-    if (const KM4FVisualSampleEntry* entry = VisualEntry(track, entryIndex); entry && entry->avcC)
-        return entry->avcC->parameterSets;
-    if (const KM4FEsDescriptor* descriptor = GetEntryEsDescriptor(track, entryIndex))
-        return descriptor->decoderInfo;
-    if (const KM4FAudioSampleEntry* entry = AudioEntry(track, entryIndex))
-        return entry->bytes;
-    return {};
-}
-
-// A part has the first sample description only; samples that need another could not be decoded from it.
-bool NeedsSeveralDescriptions(const KM4FTrack* track)
-{
-    const KM4FSampleToChunkTable* stsc = SampleTable(track)->stsc.get();
-    return stsc && std::ranges::any_of(stsc->entries, [track](const KM4FChunkRun& run) {
-               const uint32_t index = run.sampleDescriptionIndex - 1;
-               return index && AnyEntry(track, index) &&
-                      !std::ranges::equal(DecoderSetup(track, index), DecoderSetup(track, 0));
-           });
-}
-
-// Decoders of Opus drop as much of the start as the entry says, which is right only where the encoder began.
-void ForgetPriming(KM4FTrack* track)
-{
-    constexpr std::string_view box = "dOps";
-    constexpr ptrdiff_t priming = 6; // behind the type, the version and the number of channels
-    KM4FAudioSampleEntry* entry = AudioEntry(track);
-    if (!entry || entry->fourcc != FourCC("Opus"))
-        return;
-    if (const auto found = std::ranges::search(entry->bytes, box); entry->bytes.end() - found.begin() >= priming + 2)
-        std::fill_n(found.begin() + priming, 2, uint8_t{0});
-}
-
-// The part of its media that a track shows, and when.
-struct KM4FStretch
-{
-    uint64_t delay = 0; // movie timescale
-    uint64_t mediaTime = 0;
-    uint64_t duration = 0; // movie timescale; 0: to the end
-};
-
-// Nothing where the track shows several that don't follow each other.
-std::optional<KM4FStretch> FindShownStretch(const KM4FTrack* track)
-{
-    KM4FStretch shown;
-    const KM4FEditList* edits = EditList(track);
-    if (!edits)
-        return shown;
-    const uint64_t movieTimescale = track->moov->mvhd->timescale;
-    bool isShowing = false;
-    uint64_t gap = 0;
-    for (const KM4FEdit& edit : edits->entries)
-        if (edit.mediaTime < 0)
-            (isShowing ? gap : shown.delay) += edit.segmentDuration;
-        else if (!isShowing)
-        {
-            isShowing = true;
-            shown.mediaTime = static_cast<uint64_t>(edit.mediaTime);
-            shown.duration = edit.segmentDuration;
-        }
-        else if (edit.segmentDuration)
-        {
-            // Each time is rounded to the movie's clock.
-            const uint64_t end = Rescale(shown.duration, movieTimescale, MediaHeader(track)->timescale);
-            const uint64_t tick = Rescale(2, movieTimescale, MediaHeader(track)->timescale) + 1;
-            const auto next = static_cast<uint64_t>(edit.mediaTime);
-            if (gap || next + tick < shown.mediaTime + end || next > shown.mediaTime + end + tick)
-                return std::nullopt;
-            shown.duration += edit.segmentDuration;
-        }
-    return shown;
-}
-
-// ---- the split
-
 struct KM4FRemuxTrack
 {
     KM4FTrackInfo info;
-    const CopiedCodec* codec = nullptr;
+    const KM4FCopiedCodec* codec = nullptr;
     KM4FAc3Config syncframe;
     int64_t origin = 0;         // where the time line of the movie has a sample with decoding time and offset 0
     int64_t start = 0;          // of what the source shows, there
@@ -327,7 +57,7 @@ struct KM4FRemuxTrack
     uint64_t partBase = 0; // decoding time that is 0 in the part
     int64_t partTime = 0;  // where the part's time line has it
 
-    bool IsVideo() const { return codec->role == Role::Video; }
+    bool IsVideo() const { return codec->role == KM4FCopiedRole::Video; }
     bool HasNext() const { return cursor.sampleNumber <= cursor.sampleCount; }
     int64_t ToNs(int64_t ticks) const { return RescaleSigned(ticks, info.timescale, kNanoseconds); }
     int64_t FromNs(int64_t ns) const { return RescaleSigned(ns, kNanoseconds, info.timescale); }
@@ -477,11 +207,11 @@ KM4FError KM4FRemuxContext::OpenSource(const void* inputPath)
         if (!result)
             KM4F_TRY(AddSourceTrack(info));
     }
-    const auto copies = [this](Role role) {
+    const auto copies = [this](KM4FCopiedRole role) {
         return std::ranges::any_of(m_tracks, [=](const KM4FRemuxTrack& track) { return track.codec->role == role; });
     };
     // Parts of a film without its pictures, or without any of its sound, are no use.
-    if ((isFilm && !copies(Role::Video)) || (hasSound && !copies(Role::Audio)))
+    if ((isFilm && !copies(KM4FCopiedRole::Video)) || (hasSound && !copies(KM4FCopiedRole::Audio)))
         return KM4F_Unsupported;
     KM4F_TRY(MeasureSource());
     KM4FChapter chapter;
@@ -719,7 +449,7 @@ KM4FError KM4FRemuxContext::Queue(KM4FRemuxTrack& track)
         {static_cast<uint32_t>(&track - m_tracks.data()), track.NextTime(), track.NextPresentation(), m_queuedBytes});
     m_queuedBytes += track.next.size;
     // A subpicture lasts until the next one, which may be far away; the part does not.
-    const uint32_t duration = track.codec->role == Role::Subpicture ? 0 : track.next.duration;
+    const uint32_t duration = track.codec->role == KM4FCopiedRole::Subpicture ? 0 : track.next.duration;
     m_queuedEnd = std::max(m_queuedEnd, track.NextTime(duration));
     return track.Step();
 }
@@ -764,7 +494,7 @@ std::vector<uint32_t> KM4FRemuxContext::ChunkOrder(size_t count) const
     std::vector<bool> isTaken(count);
     size_t audio = 0; // the first sound sample that is not taken
     const auto isAudio = [this](const QueuedSample& sample) {
-        return m_tracks[sample.track].codec->role == Role::Audio;
+        return m_tracks[sample.track].codec->role == KM4FCopiedRole::Audio;
     };
     const int64_t lead = Pictures() ? kAudioLead : 0;
     for (size_t first = 0; first < count;)
@@ -819,7 +549,7 @@ KM4FError KM4FRemuxContext::CopySample(KM4FRemuxTrack& track)
         track.partBase = track.flushedTime;
         // Where the part's time line has the track's first decoding time.
         int64_t start = track.origin + static_cast<int64_t>(track.flushedTime) - track.FromNs(m_partStart);
-        if (track.codec->role == Role::Subpicture && m_partIndex && start > 0)
+        if (track.codec->role == KM4FCopiedRole::Subpicture && m_partIndex && start > 0)
         {
             // Subpictures stay on the screen until the next one comes: an empty one holds the place.
             sample.data = kEmptySubpicture;
@@ -888,7 +618,7 @@ KM4FError KM4FRemuxContext::AddPartTrack(KM4FRemuxTrack& track)
     const KM4FTrack* source = info.track;
     KM4FTrackParams params;
     params.codecId = track.codec->codecId;
-    if (track.codec->role == Role::Audio)
+    if (track.codec->role == KM4FCopiedRole::Audio)
     {
         params.sampleRate = info.codecWords[0];
         params.channelCount = static_cast<uint16_t>(info.codecWords[2]);
