@@ -139,6 +139,23 @@ constexpr KM4FCopiedCodec kAnySound = {0, 0, KM4FCopiedRole::Audio, KM4FCodecAny
 // What encrypted sound needs stands outside of its entry.
 constexpr uint32_t kEncryptedSound[] = {FourCC("enca"), FourCC("drms")};
 
+// Told by the kind of the entries: their codes alone may be those of another kind.
+std::optional<KM4FCopiedRole> FindRole(const KM4FTrackInfo& info)
+{
+    if (VisualEntry(info.track))
+        return KM4FCopiedRole::Video;
+    if (AudioEntry(info.track))
+        return KM4FCopiedRole::Audio;
+    if (info.handlerKind == KM4FHandlerSubpicture)
+        return KM4FCopiedRole::Subpicture;
+    return std::nullopt;
+}
+
+bool Fits(const KM4FCopiedCodec& codec, const KM4FTrackInfo& info)
+{
+    return codec.role == FindRole(info) && (!codec.fourcc || codec.fourcc == info.fourcc);
+}
+
 std::span<const uint8_t> DecoderSetup(const KM4FTrack* track, uint32_t entryIndex)
 {
     if (const KM4FVisualSampleEntry* entry = VisualEntry(track, entryIndex); entry && entry->avcC)
@@ -175,21 +192,18 @@ KM4FAc3Config Ac3FromSyncframe(std::span<const uint8_t> frame)
 
 bool IsCopied(const KM4FTrackInfo& info)
 {
-    if (info.handlerKind == KM4FHandlerSound)
+    if (FindRole(info) == KM4FCopiedRole::Audio)
         return std::ranges::find(kEncryptedSound, info.fourcc) == std::end(kEncryptedSound);
-    return info.handlerKind == KM4FHandlerSubpicture || std::ranges::any_of(kCopied, [&](const KM4FCopiedCodec& codec) {
-               return codec.role == KM4FCopiedRole::Video && codec.fourcc == info.fourcc;
-           });
+    return std::ranges::any_of(kCopied, [&](const KM4FCopiedCodec& codec) { return Fits(codec, info); });
 }
 
 const KM4FCopiedCodec* FindCodec(const KM4FTrackInfo& info)
 {
-    const uint32_t fourcc = info.handlerKind == KM4FHandlerSubpicture ? 0 : info.fourcc;
     for (const KM4FCopiedCodec& row : kCopied)
-        if (KM4FTrackParams params; row.fourcc == fourcc && (!row.objectType || row.objectType == info.objectType) &&
-                                    row.fill(info.track, params))
+        if (KM4FTrackParams params;
+            Fits(row, info) && (!row.objectType || row.objectType == info.objectType) && row.fill(info.track, params))
             return &row;
-    return info.handlerKind == KM4FHandlerSound ? &kAnySound : nullptr;
+    return FindRole(info) == KM4FCopiedRole::Audio ? &kAnySound : nullptr;
 }
 
 bool NeedsSeveralDescriptions(const KM4FTrack* track)

@@ -413,6 +413,25 @@ TEST(Mp4Split, EveryCodec)
     }
 }
 
+// Sound with the code of pictures is copied as it stands; pictures with the code of sound can't be.
+TEST(Mp4Split, CodesOfTheOtherKindOfTrack)
+{
+    const auto change = [](const char* from, const char* to, KM4FError result) {
+        Split split;
+        WriteClip(split, "source", 2);
+        std::string& file = split["source"];
+        file.replace(file.find(from, file.find("moov")), 4, to);
+        split.limits = {1100};
+        EXPECT_EQ(split.Run("source"), result) << to;
+        for (const std::string& name : split.parts)
+            EXPECT_GE(ReadAll(OpenMovie(split, name.c_str()).get(), 2).size(), 46u) << to;
+    };
+    for (const char* code : {"avc1", "mp4v", "vc-1", "jpeg", "mjpa", "mjpb", "s263"})
+        change("mp4a", code, KM4F_Ok);
+    for (const char* code : {"mp4a", "twos", "samr", "sawb", "sawp", "ac-3", "sac3", "ec-3"})
+        change("avc1", code, KM4F_Unsupported);
+}
+
 // Cameras store half a second or more of it at a time.
 TEST(Mp4Split, UncompressedSoundIsCutWithinItsChunks)
 {
