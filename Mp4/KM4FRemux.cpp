@@ -196,17 +196,22 @@ KM4FError KM4FRemuxContext::OpenSource(const void* inputPath)
         return KM4F_Missing;
     KM4F_TRY(KM4F_GetMovieInfo(source, &m_info));
 
-    KM4FTrackIterator tracks{source, false, 0, 0};
-    KM4FTrackInfo info;
     bool isFilm = false;
     bool hasSound = false;
-    for (KM4FError result = KM4F_Ok; (result = KM4F_NextTrack(&tracks, &info)) != KM4F_End; info = {})
+    bool isDamaged = source->lostTrack;
+    for (const auto& track : source->root->moov->tracks)
     {
+        KM4FTrackInfo info;
+        const KM4FError result = KM4F_GetTrackInfo(source, track->tkhd->trackId, &info);
+        // What can't be read, has the ID of another track or doesn't say what it is.
+        isDamaged |= MayBeShown(track.get()) && (result || info.track != track.get() || !info.handlerKind);
         isFilm |= info.handlerKind == KM4FHandlerVideo;
         hasSound |= info.handlerKind == KM4FHandlerSound && info.sampleCount;
-        if (!result)
+        if (!result && !isDamaged)
             KM4F_TRY(AddSourceTrack(info));
     }
+    if (isDamaged) // players may still show all of it, so parts that lack a track would be a loss
+        return KM4F_Malformed;
     const auto copies = [this](KM4FCopiedRole role) {
         return std::ranges::any_of(m_tracks, [=](const KM4FRemuxTrack& track) { return track.codec->role == role; });
     };
@@ -229,7 +234,7 @@ KM4FError KM4FRemuxContext::AddSourceTrack(const KM4FTrackInfo& info)
     track.info = info;
     track.codec = FindCodec(info);
     const KM4FSampleTable& tables = *SampleTable(info.track);
-    if (!track.codec || !tables.stts || !tables.stsz || !info.timescale)
+    if (!track.codec || !tables.stts || !tables.stsz || !tables.stsc || !tables.stco || !info.timescale)
         return KM4F_Missing;
     if (NeedsSeveralDescriptions(info.track))
         return KM4F_Unsupported;

@@ -582,6 +582,12 @@ TEST(Mp4Split, ReportsWhatWentWrong)
          },
          KM4F_Unsupported, 0},
         {"encrypted sound alone", replace("mp4a", "enca"), KM4F_Unsupported, 0},
+        {"sound without a handler's type", replace("soun", "sgun"), KM4F_Malformed, 0},
+        {"pictures without a handler's type", replace("vide", "vidg"), KM4F_Malformed, 0},
+        {"tracks without headers", replace("tkhd", "tkhe"), KM4F_Malformed, 0},
+        {"tracks without descriptions", replace("stsd", "stse"), KM4F_Malformed, 0},
+        {"two tracks with one ID", [](Split& s) { s["source"][s["source"].rfind("tkhd") + 19] = 1; }, KM4F_Malformed,
+         0},
         {"stopped after the first part", [](Split& s) { s.stopAfter = 0; }, KM4F_Ok, 1},
         {"stopped later", [](Split& s) { s.stopAfter = 2; }, KM4F_Ok, 1},
     };
