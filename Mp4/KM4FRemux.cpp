@@ -236,6 +236,10 @@ KM4FError KM4FRemuxContext::AddSourceTrack(const KM4FTrackInfo& info)
     const KM4FSampleTable& tables = *SampleTable(info.track);
     if (!track.codec || !tables.stts || !tables.stsz || !tables.stsc || !tables.stco || !info.timescale)
         return KM4F_Missing;
+    // Steps back in time. Fragments may leave gaps that long.
+    if (!m_source->root->moov->mvex &&
+        std::ranges::any_of(tables.stts->entries, [](const KM4FRun& run) { return run.value > INT32_MAX; }))
+        return KM4F_Malformed;
     if (NeedsSeveralDescriptions(info.track))
         return KM4F_Unsupported;
     if (TotalSampleSize(info.track) > m_source->fileSize)

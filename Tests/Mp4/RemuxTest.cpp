@@ -586,6 +586,8 @@ TEST(Mp4Split, ReportsWhatWentWrong)
         {"pictures without a handler's type", replace("vide", "vidg"), KM4F_Malformed, 0},
         {"tracks without headers", replace("tkhd", "tkhe"), KM4F_Malformed, 0},
         {"tracks without descriptions", replace("stsd", "stse"), KM4F_Malformed, 0},
+        {"a step back in time", [](Split& s) { s["source"].replace(s["source"].find("stts") + 16, 4, 4, '\xFF'); },
+         KM4F_Malformed, 0},
         {"two tracks with one ID", [](Split& s) { s["source"][s["source"].rfind("tkhd") + 19] = 1; }, KM4F_Malformed,
          0},
         {"stopped after the first part", [](Split& s) { s.stopAfter = 0; }, KM4F_Ok, 1},
