@@ -642,7 +642,10 @@ KM4FError KM4FRemuxContext::AddPartTrack(KM4FRemuxTrack& track)
         return KM4F_Missing;
     params.placement = source->tkhd.get();
     if (const KM4FVisualSampleEntry* entry = VisualEntry(source))
+    {
         params.pixelAspect = entry->pasp.get();
+        params.colours = entry->colr.get();
+    }
     params.timescale = info.timescale;
     params.language = info.language;
     params.handlerName = info.handlerName;

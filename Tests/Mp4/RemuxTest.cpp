@@ -350,6 +350,7 @@ TEST(Mp4Split, EveryCodec)
         config.substreams[0].acmod = 2;
         return config;
     }();
+    static const KM4FColours colours{FourCC("nclx"), {0, 9, 0, 16, 0, 9, 0}};
     struct Case
     {
         const char* entry;
@@ -387,6 +388,7 @@ TEST(Mp4Split, EveryCodec)
         params.h263 = {0x41424344, 1, 10, 0};
         params.amr = {0x41424344, 1, 0x81FF, 0, 1};
         params.ac3 = {0, 8, 0, 2, 0, 10};
+        params.colours = &colours;
         c.change(params);
         MoviePtr movie = CreateMovie(NewMovieParams(split, "source"));
         const uint32_t id = KM4F_AddTrack(movie.get(), &params);
@@ -408,6 +410,10 @@ TEST(Mp4Split, EveryCodec)
         if (c.configuration)
         {
             EXPECT_EQ(box(part, c.configuration), box(split["source"], c.configuration)) << c.entry;
+        }
+        if (VisualEntry(KM4F_FindTrack(OpenMovie(split, "part1")->root.get(), id)))
+        {
+            EXPECT_EQ(box(part, "colr"), Box("colr", std::string("nclx\0\x9\0\x10\0\x9\0", 11))) << c.entry;
         }
         EXPECT_EQ(ReadAll(OpenMovie(split, "part1").get(), id).at(3).data, frame) << c.entry;
     }
