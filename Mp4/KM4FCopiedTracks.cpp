@@ -223,8 +223,9 @@ void ForgetPriming(KM4FTrack* track)
     KM4FAudioSampleEntry* entry = AudioEntry(track);
     if (!entry || entry->fourcc != FourCC("Opus"))
         return;
-    if (const auto found = std::ranges::search(entry->bytes, box); entry->bytes.end() - found.begin() >= priming + 2)
-        std::fill_n(found.begin() + priming, 2, uint8_t{0});
+    const auto found = std::search(entry->bytes.begin(), entry->bytes.end(), box.begin(), box.end());
+    if (entry->bytes.end() - found >= priming + 2)
+        std::fill_n(found + priming, 2, uint8_t{0});
 }
 
 std::optional<KM4FStretch> FindShownStretch(const KM4FTrack* track)
