@@ -5,6 +5,7 @@
 #include "Mp4/KM4FMetadata.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace
 {
@@ -14,9 +15,12 @@ constexpr int64_t kChapterUnit = 100; // ns
 constexpr int64_t kAudioRun = kNanoseconds / 4;
 constexpr int64_t kAudioLead = kNanoseconds / 2;
 constexpr int64_t kSoundLead = kNanoseconds / 10;
+constexpr uint32_t kMostReordered = 64;     // no codec decodes so many pictures before one that is seen earlier
 constexpr uint32_t kMostSoundFrames = 1024; // of a sample: a part's sound begins that close to its picture
 // No film is longer; a file that says so would only make the sums below overflow.
 constexpr uint64_t kLongestSeconds = uint64_t{50} * 365 * 24 * 3600;
+constexpr uint32_t kSmallestTimescale = 600; // of a part
+constexpr uint64_t kTablesPerSample = 40;    // a row in every table
 constexpr const char* kCreator = "media part ";
 
 // A subpicture unit whose only control sequence ends at once.
@@ -36,6 +40,16 @@ int64_t RescaleSigned(int64_t value, uint64_t from, uint64_t to)
     return static_cast<int64_t>((scaled + (value < 0 ? -divisor : divisor)) / (divisor * 2));
 }
 
+// How a track goes from one part to the next: this one shows all that begins before the cut, the next one the rest.
+// Each also has what that needs to be decoded, so some samples are in both.
+struct KM4FJoin
+{
+    KM4FTrackReadIndex first;     // the next part's first sample: it needs no other
+    uint32_t flushed = 0;         // the first sample that isn't in this part yet
+    uint32_t end = 0;             // the first that this part doesn't need
+    std::optional<int64_t> shown; // ns, where the next part begins to show it
+};
+
 struct KM4FRemuxTrack
 {
     KM4FTrackInfo info;
@@ -54,8 +68,11 @@ struct KM4FRemuxTrack
     uint32_t partTrackId = 0;
     KM4FTrack* partTrack = nullptr;
     bool hasPartSamples = false;
-    uint64_t partBase = 0; // decoding time that is 0 in the part
-    int64_t partTime = 0;  // where the part's time line has it
+    uint64_t partBase = 0;          // decoding time that is 0 in the part
+    int64_t partTime = 0;           // where the part's time line has it
+    uint32_t partFirst = 0;         // the part's first sample
+    int64_t partShown = 0;          // where the part begins to show it, on the time line of the source
+    std::optional<int64_t> partEnd; // where it ends
 
     bool IsVideo() const { return codec->role == KM4FCopiedRole::Video; }
     bool HasNext() const { return cursor.sampleNumber <= cursor.sampleCount; }
@@ -71,6 +88,8 @@ struct KM4FRemuxTrack
     {
         return ToNs(origin + static_cast<int64_t>(cursor.time) + next.compositionOffset);
     }
+    // Nothing is seen before it is decoded.
+    bool MayShowBefore(int64_t ns) const { return HasNext() && ToNs(origin + static_cast<int64_t>(cursor.time)) < ns; }
 
     // Describes the sample at the cursor.
     KM4FError Look()
@@ -133,6 +152,9 @@ private:
     KM4FError WriteAllParts();
     bool MayBeginPart(const KM4FRemuxTrack& next) const;
     KM4FError WriteQueue(bool isWhole);
+    KM4FError FindJoin(const KM4FRemuxTrack& track, int64_t time, KM4FJoin& join);
+    KM4FError BeginNextPart();
+    KM4FError MeasureTail(int64_t time);
     const KM4FRemuxTrack* Pictures() const { return m_pictures < m_tracks.size() ? &m_tracks[m_pictures] : nullptr; }
     KM4FRemuxTrack* PickTrack();
     KM4FError Queue(KM4FRemuxTrack& track);
@@ -142,6 +164,7 @@ private:
     std::vector<uint32_t> ChunkOrder(size_t count) const;
     KM4FError Flush(size_t count);
     KM4FError CopySample(KM4FRemuxTrack& track);
+    KM4FError CopyUntil(KM4FRemuxTrack& track, uint32_t sampleNumber);
     uint64_t PerMilleDone() const;
     bool ReportProgress(uint64_t perMille);
 
@@ -175,9 +198,10 @@ private:
     MoviePointer m_part;
     uint32_t m_partIndex = 0;
     int64_t m_partStart = 0; // on the time line of the source, ns
-    uint64_t m_bytesBeforePart = 0;
     bool m_partHasSamples = false;
-    uint64_t m_partBoxes = 0; // bytes of its file-level boxes so far
+    uint64_t m_partBytes = 0; // of its samples so far
+    uint64_t m_partBoxes = 0; // of its file-level boxes so far
+    uint64_t m_tailBytes = 0; // that it needs of what comes behind the queue, if it ends there
     std::vector<KM4FPartPlan> m_plans;
 };
 
@@ -366,7 +390,7 @@ KM4FError KM4FRemuxContext::Rewind()
     }
     m_queue.clear();
     m_queuedEnd = m_partStart = 0;
-    m_queuedBytes = m_bytesBeforePart = 0;
+    m_queuedBytes = 0;
     m_partIndex = 0;
     return KM4F_Ok;
 }
@@ -379,6 +403,8 @@ KM4FError KM4FRemuxContext::WriteAllParts()
     {
         if (MayBeginPart(*track))
         {
+            if (Pictures())
+                KM4F_TRY(MeasureTail(track->NextPresentation()));
             const bool isRun = !m_queue.empty() && track->NextTime() - m_queue.front().time >= kAudioRun;
             const bool isWhole = Pictures() || isRun;
             KM4F_TRY(WriteQueue(isWhole));
@@ -387,15 +413,17 @@ KM4FError KM4FRemuxContext::WriteAllParts()
         }
         KM4F_TRY(Queue(*track));
     }
+    m_tailBytes = 0;
     KM4F_TRY(WriteQueue(true));
     ReportProgress(1000);
     return FinishPart({});
 }
 
-// Every part of a film starts with a picture that needs no other; sound alone can be cut anywhere.
+// Every part of a film starts with a picture that is seen and needs no other; sound alone can be cut anywhere.
 bool KM4FRemuxContext::MayBeginPart(const KM4FRemuxTrack& next) const
 {
-    return !Pictures() || (&next == Pictures() && next.next.isSync);
+    return !Pictures() ||
+           (&next == Pictures() && next.next.isSync && (!next.end || next.NextPresentation() < next.ToNs(*next.end)));
 }
 
 // Begins the next part when the queued samples are too much for this one. A group of pictures stays together; of sound
@@ -408,14 +436,103 @@ KM4FError KM4FRemuxContext::WriteQueue(bool isWhole)
             KM4F_TRY(Flush(m_queue.size() - 1));
         // What comes before the first picture is no part.
         if (Pictures() ? Pictures()->hasPartSamples : m_partHasSamples)
-        {
-            const QueuedSample first = m_queue.front();
-            KM4F_TRY(FinishPart(first.presentation));
-            m_bytesBeforePart = first.bytesBefore;
-            KM4F_TRY(StartPart(first.presentation));
-        }
+            KM4F_TRY(BeginNextPart());
     }
     return isWhole ? Flush(m_queue.size()) : KM4F_Ok;
+}
+
+// Finds the join of a track for a cut in front of the queue.
+KM4FError KM4FRemuxContext::FindJoin(const KM4FRemuxTrack& track, int64_t time, KM4FJoin& join)
+{
+    KM4FTrackReadIndex& reader = *track.info.track->cursor;
+    const KM4FTrackReadIndex flushed = reader;
+    KM4FRemuxTrack at = track;
+    at.cursor = flushed;
+    at.cursor.time = track.flushedTime;
+    at.cursor.sampleCount = track.last;
+    KM4F_TRY(at.Look());
+    join = {at.cursor, flushed.sampleNumber, flushed.sampleNumber, {}};
+    if (!at.HasNext())
+        return KM4F_Ok;
+    if (!SampleTable(track.info.track)->ctts)
+        time = at.NextPresentation(); // all that this part has begins before the cut
+    for (uint32_t number = flushed.sampleNumber;; --number)
+    {
+        const uint32_t sync = FindSyncBackward(track.info.track, number);
+        number = sync > number ? track.first : std::max(sync, track.first);
+        KM4F_TRY(MoveTo(at, number));
+        at.cursor.sampleCount = track.last;
+        join.first = at.cursor;
+        const int64_t key = at.NextPresentation();
+        join.shown.reset();
+        for (uint32_t ahead = 0; ahead < kMostReordered && at.MayShowBefore(join.shown.value_or(INT64_MAX));)
+        {
+            const bool isFlushed = at.cursor.sampleNumber < flushed.sampleNumber;
+            if (const int64_t shown = at.NextPresentation(); shown >= time)
+                join.shown = std::min(shown, join.shown.value_or(shown));
+            else if (!isFlushed)
+                join.end = at.cursor.sampleNumber + 1;
+            ahead += !isFlushed;
+            KM4F_TRY(at.Step());
+        }
+        // What is seen before a picture that needs no other may need the ones in front of it.
+        if (number == track.first || !join.shown || key <= *join.shown)
+            break;
+    }
+    reader = flushed;
+    return KM4F_Ok;
+}
+
+// Cuts in front of the queue, unless the next part would have to begin with all that this one has of a track.
+KM4FError KM4FRemuxContext::BeginNextPart()
+{
+    const int64_t time = m_queue.front().presentation;
+    std::vector<KM4FJoin> joins(m_tracks.size());
+    for (size_t i = 0; i < joins.size(); ++i)
+    {
+        const KM4FRemuxTrack& track = m_tracks[i];
+        KM4F_TRY(FindJoin(track, time, joins[i]));
+        if (track.hasPartSamples && joins[i].first.sampleNumber <= track.partFirst)
+            return KM4F_Ok;
+    }
+    for (size_t i = 0; i < joins.size(); ++i)
+    {
+        KM4F_TRY(CopyUntil(m_tracks[i], joins[i].end));
+        if (joins[i].shown)
+            m_tracks[i].partEnd = m_tracks[i].FromNs(*joins[i].shown);
+    }
+    KM4F_TRY(FinishPart(time));
+    KM4F_TRY(StartPart(time));
+    for (size_t i = 0; i < joins.size(); ++i)
+    {
+        KM4FRemuxTrack& track = m_tracks[i];
+        *track.info.track->cursor = joins[i].first;
+        track.flushedTime = joins[i].first.time;
+        if (joins[i].first.sampleNumber < joins[i].flushed)
+            track.partShown = track.FromNs(joins[i].shown.value_or(time));
+        KM4F_TRY(CopyUntil(track, joins[i].flushed));
+    }
+    MeasurePart();
+    return KM4F_Ok;
+}
+
+// Looks ahead for pictures that are seen before a time, but decoded behind the one that is seen then.
+KM4FError KM4FRemuxContext::MeasureTail(int64_t time)
+{
+    m_queuedEnd = std::max(m_queuedEnd, time);
+    m_tailBytes = 0;
+    for (KM4FRemuxTrack track : m_tracks)
+    {
+        uint64_t bytes = 0;
+        for (uint32_t ahead = 0; ahead < kMostReordered && track.MayShowBefore(time); ++ahead)
+        {
+            bytes += track.next.size + kTablesPerSample;
+            if (track.NextPresentation() < time)
+                m_tailBytes += std::exchange(bytes, 0);
+            KM4F_TRY(track.Step());
+        }
+    }
+    return KM4F_Ok;
 }
 
 uint64_t KM4FRemuxContext::PerMilleDone() const
@@ -468,9 +585,8 @@ KM4FError KM4FRemuxContext::Queue(KM4FRemuxTrack& track)
 uint64_t KM4FRemuxContext::PartOverhead() const
 {
     constexpr uint64_t mediaDataHeader = 16;
-    constexpr uint64_t perTrack = 64;  // last durations, edits, last chunk
-    constexpr uint64_t perSample = 40; // a row in every table
-    uint64_t total = m_partBoxes + mediaDataHeader + perTrack * m_tracks.size() + perSample * m_queue.size();
+    constexpr uint64_t perTrack = 64; // last durations, edits, last chunk
+    uint64_t total = m_partBoxes + mediaDataHeader + perTrack * m_tracks.size() + kTablesPerSample * m_queue.size();
     for (const KM4FChapter& chapter : m_chapters)
         if (const auto time = static_cast<int64_t>(chapter.startTime) * kChapterUnit;
             time >= m_partStart && time < m_queuedEnd)
@@ -491,7 +607,8 @@ bool KM4FRemuxContext::IsPartFull() const
     if (point >= m_splitPoints.size() || m_queue.empty())
         return false;
     if (m_splitMode == KM4FSplitBySize)
-        return m_queuedBytes - m_bytesBeforePart + PartOverhead() > m_splitPoints[point];
+        return m_partBytes + m_queuedBytes - m_queue.front().bytesBefore + m_tailBytes + PartOverhead() >
+               m_splitPoints[point];
     const int64_t milliseconds = std::max<int64_t>((m_queuedEnd - m_partStart) / 1000000, 0);
     return m_splitMode == KM4FSplitByTime && static_cast<uint64_t>(milliseconds) > m_splitPoints[point];
 }
@@ -553,6 +670,7 @@ KM4FError KM4FRemuxContext::CopySample(KM4FRemuxTrack& track)
     sample.flags = 1;
     if (!track.hasPartSamples)
     {
+        track.partFirst = source.index + 1;
         if (source.index)
             ForgetPriming(track.partTrack);
         track.partBase = track.flushedTime;
@@ -579,13 +697,22 @@ KM4FError KM4FRemuxContext::CopySample(KM4FRemuxTrack& track)
     sample.compositionOffset = source.compositionOffset;
     sample.flags = source.isSync;
     track.flushedTime += source.duration;
+    m_partBytes += sample.size;
     return KM4F_WriteSample(m_part.get(), track.partTrackId, &sample);
+}
+
+KM4FError KM4FRemuxContext::CopyUntil(KM4FRemuxTrack& track, uint32_t sampleNumber)
+{
+    while (track.info.track->cursor->sampleNumber < sampleNumber)
+        KM4F_TRY(CopySample(track));
+    return KM4F_Ok;
 }
 
 KM4FError KM4FRemuxContext::StartPart(int64_t startTime)
 {
     m_partStart = startTime;
     m_partHasSamples = false;
+    m_partBytes = 0;
     std::vector<uint8_t> name;
     if (m_target.isReal)
     {
@@ -606,7 +733,8 @@ KM4FError KM4FRemuxContext::StartPart(int64_t startTime)
     params.minorVersion = ftyp.minorVersion;
     params.compatibleBrands = ftyp.compatibleBrands.empty() ? &ftyp.majorBrand : ftyp.compatibleBrands.data();
     params.compatibleBrandCount = std::max<uint32_t>(1, static_cast<uint32_t>(ftyp.compatibleBrands.size()));
-    params.timescale = m_info.timescale;
+    // A coarse clock would shift the tracks against each other, and cut into them.
+    params.timescale = m_info.timescale * (m_info.timescale ? (kSmallestTimescale - 1) / m_info.timescale + 1 : 1);
     params.flags = m_info.flags;
     params.reserveSize = m_reserveMovieHeader ? plan.reserve : 0;
     params.expectedMediaSize = plan.mediaBytes;
@@ -666,30 +794,41 @@ KM4FError KM4FRemuxContext::AddPartTrack(KM4FRemuxTrack& track)
     track.partTrackId = KM4F_AddTrack(m_part.get(), &params);
     track.partTrack = KM4F_FindTrack(m_part->root.get(), track.partTrackId);
     track.hasPartSamples = false;
+    track.partShown = track.FromNs(m_partStart);
+    track.partEnd.reset();
     if (!track.partTrack)
         return KM4F_Missing;
+    // Some sound, too, can't start at every frame.
+    if (SampleTable(source)->stss && !SampleTable(track.partTrack)->stss)
+        return AddSampleTableChild(*m_part, track.partTrack, KM4FBox_stss);
     return KM4F_Ok;
 }
 
-// Shows the samples when the source does. What lies in front of the part's start, or of the source's, is hidden.
+// Shows the samples when the source does, and hides those that the part only has for others.
 void KM4FRemuxContext::PlaceOnTimeLine(const KM4FRemuxTrack& track)
 {
     const KM4FSampleTable& table = *SampleTable(track.partTrack);
-    // Of the first picture: in the media, and on the time line. Offsets that were all alike are gone from the table,
-    // but not from the times.
-    const int64_t reorder = table.ctts ? MeasureSamples(track.partTrack).smallest : 0;
-    const int64_t start = track.partTime + reorder + table.compositionShift;
+    const KM4FCompositionSpan span = MeasureSamples(track.partTrack);
+    // Of the first picture: in the media, and on the source's time line. Offsets that were all alike are gone from the
+    // table, but not from the times.
+    const int64_t reorder = table.ctts ? span.smallest : 0;
     const int64_t partStart = track.FromNs(m_partStart);
-    auto duration = static_cast<int64_t>(MediaHeader(track.partTrack)->duration);
-    const int64_t early = std::max<int64_t>({track.start - partStart - start, -start, 0});
-    const int64_t hidden = early < duration ? early : 0; // else nothing would be left to show
-    const int64_t delay = std::max<int64_t>(start + hidden, 0);
-    duration -= hidden;
-    if (const int64_t end = track.end ? *track.end - partStart : 0; end > delay)
-        duration = std::min(duration, end - delay);
-    const uint64_t timescale = track.info.timescale;
-    ShowMedia(track.partTrack, static_cast<uint64_t>(RescaleSigned(delay, timescale, m_info.timescale)),
-              reorder + hidden, Rescale(static_cast<uint64_t>(duration), timescale, m_info.timescale));
+    const int64_t first = partStart + track.partTime + reorder + table.compositionShift;
+    int64_t end = first + static_cast<int64_t>(MediaHeader(track.partTrack)->duration);
+    int64_t start = std::max({first, track.start, track.partShown});
+    if (start >= end)
+        start = first; // else nothing would be left to show
+    for (const std::optional<int64_t>& limit : {track.end, track.partEnd})
+        if (limit && *limit > start)
+            end = std::min(end, *limit);
+    // Rounded to the movie's clock so that the last sample is there to its end, and none that is hidden behind it.
+    const int64_t timescale = track.info.timescale;
+    const int64_t movieTimescale = m_part->root->moov->mvhd->timescale;
+    const bool hidesSamples = first + span.largest - span.smallest >= end;
+    const __int128 duration = static_cast<__int128>(end - start) * movieTimescale + (hidesSamples ? 0 : timescale - 1);
+    ShowMedia(track.partTrack,
+              static_cast<uint64_t>(RescaleSigned(std::max<int64_t>(start - partStart, 0), timescale, movieTimescale)),
+              reorder + start - first, static_cast<uint64_t>(duration / timescale));
 }
 
 KM4FError KM4FRemuxContext::FinishPart(std::optional<int64_t> endTime)
@@ -719,7 +858,6 @@ KM4FError KM4FRemuxContext::PlanPart()
 {
     KM4FMovieSize size;
     KM4F_TRY(KM4F_GetMovieSize(m_part.get(), &size, KM4FSizeOfBoxes));
-    const uint64_t queued = m_queue.empty() ? m_queuedBytes : m_queue.front().bytesBefore;
     uint64_t reserve = size.boxesSize - size.fileTypeSize;
     // The header in front moves the media data back, and may take chunk offsets beyond 32 bits.
     if (m_reserveMovieHeader)
@@ -732,7 +870,7 @@ KM4FError KM4FRemuxContext::PlanPart()
                     stco.largest <= UINT32_MAX && stco.largest + before > UINT32_MAX)
                     reserve += 4 * stco.entries.size();
         }
-    m_plans.push_back({queued - m_bytesBeforePart, static_cast<uint32_t>(reserve)});
+    m_plans.push_back({m_partBytes, static_cast<uint32_t>(reserve)});
     return KM4F_Ok;
 }
 
