@@ -47,6 +47,7 @@ struct KM4FJoin
     KM4FTrackReadIndex first;     // the next part's first sample: it needs no other
     uint32_t flushed = 0;         // the first sample that isn't in this part yet
     uint32_t end = 0;             // the first that this part doesn't need
+    uint32_t early = 0;           // samples between them that are seen before the cut
     std::optional<int64_t> shown; // ns, where the next part begins to show it
 };
 
@@ -154,6 +155,7 @@ private:
     KM4FError WriteQueue(bool isWhole);
     KM4FError FindJoin(const KM4FRemuxTrack& track, int64_t time, KM4FJoin& join);
     KM4FError BeginNextPart();
+    KM4FError PassOverEarly(KM4FRemuxTrack& track, const KM4FJoin& join);
     KM4FError MeasureTail(int64_t time);
     const KM4FRemuxTrack* Pictures() const { return m_pictures < m_tracks.size() ? &m_tracks[m_pictures] : nullptr; }
     KM4FRemuxTrack* PickTrack();
@@ -163,7 +165,7 @@ private:
     void MeasurePart();
     std::vector<uint32_t> ChunkOrder(size_t count) const;
     KM4FError Flush(size_t count);
-    KM4FError CopySample(KM4FRemuxTrack& track);
+    KM4FError CopySample(KM4FRemuxTrack& track, uint32_t decodedLater = 0);
     KM4FError CopyUntil(KM4FRemuxTrack& track, uint32_t sampleNumber);
     uint64_t PerMilleDone() const;
     bool ReportProgress(uint64_t perMille);
@@ -451,7 +453,7 @@ KM4FError KM4FRemuxContext::FindJoin(const KM4FRemuxTrack& track, int64_t time, 
     at.cursor.time = track.flushedTime;
     at.cursor.sampleCount = track.last;
     KM4F_TRY(at.Look());
-    join = {at.cursor, flushed.sampleNumber, flushed.sampleNumber, {}};
+    join = {at.cursor, flushed.sampleNumber, flushed.sampleNumber, 0, {}};
     if (!at.HasNext())
         return KM4F_Ok;
     if (!SampleTable(track.info.track)->ctts)
@@ -465,13 +467,17 @@ KM4FError KM4FRemuxContext::FindJoin(const KM4FRemuxTrack& track, int64_t time, 
         join.first = at.cursor;
         const int64_t key = at.NextPresentation();
         join.shown.reset();
+        join.early = 0;
         for (uint32_t ahead = 0; ahead < kMostReordered && at.MayShowBefore(join.shown.value_or(INT64_MAX));)
         {
             const bool isFlushed = at.cursor.sampleNumber < flushed.sampleNumber;
             if (const int64_t shown = at.NextPresentation(); shown >= time)
                 join.shown = std::min(shown, join.shown.value_or(shown));
             else if (!isFlushed)
+            {
                 join.end = at.cursor.sampleNumber + 1;
+                ++join.early;
+            }
             ahead += !isFlushed;
             KM4F_TRY(at.Step());
         }
@@ -511,8 +517,30 @@ KM4FError KM4FRemuxContext::BeginNextPart()
         if (joins[i].first.sampleNumber < joins[i].flushed)
             track.partShown = track.FromNs(joins[i].shown.value_or(time));
         KM4F_TRY(CopyUntil(track, joins[i].flushed));
+        if (joins[i].early && joins[i].first.sampleNumber == joins[i].flushed)
+            KM4F_TRY(PassOverEarly(track, joins[i]));
     }
     MeasurePart();
+    return KM4F_Ok;
+}
+
+// Pictures that are seen before the part's first can't be decoded here, and confuse players: the first is decoded in
+// the place of the last of them.
+KM4FError KM4FRemuxContext::PassOverEarly(KM4FRemuxTrack& track, const KM4FJoin& join)
+{
+    const KM4FTrack* source = track.info.track;
+    const uint64_t passed = SampleDecodeTime(source, join.end) - SampleDecodeTime(source, join.flushed + 1);
+    KM4FReadSample first;
+    KM4F_TRY(DescribeSample(source, join.first, first));
+    if (join.early != join.end - join.flushed - 1 || passed > first.compositionOffset)
+        return KM4F_Ok;
+    track.flushedTime += passed;
+    KM4F_TRY(CopySample(track, static_cast<uint32_t>(passed)));
+    KM4FRemuxTrack at = track;
+    KM4F_TRY(MoveTo(at, join.end));
+    const auto index = static_cast<uint32_t>(&track - m_tracks.data());
+    uint32_t left = join.early + 1;
+    std::erase_if(m_queue, [&](const QueuedSample& queued) { return queued.track == index && left && left--; });
     return KM4F_Ok;
 }
 
@@ -660,7 +688,7 @@ KM4FError KM4FRemuxContext::Flush(size_t count)
     return KM4F_Ok;
 }
 
-KM4FError KM4FRemuxContext::CopySample(KM4FRemuxTrack& track)
+KM4FError KM4FRemuxContext::CopySample(KM4FRemuxTrack& track, uint32_t decodedLater)
 {
     KM4FReadSample source;
     source.buffer = m_sample.data();
@@ -694,7 +722,7 @@ KM4FError KM4FRemuxContext::CopySample(KM4FRemuxTrack& track)
     sample.size = source.size;
     sample.decodeTime = track.flushedTime - track.partBase;
     sample.duration = source.duration;
-    sample.compositionOffset = source.compositionOffset;
+    sample.compositionOffset = source.compositionOffset - decodedLater;
     sample.flags = source.isSync;
     track.flushedTime += source.duration;
     m_partBytes += sample.size;

@@ -230,7 +230,9 @@ std::vector<int> Seen(MemoryFiles& files, const std::string& name, uint32_t id)
             while (needed && !(samples[needed].isSync && samples[needed].time <= samples[i].time))
                 --needed;
             EXPECT_TRUE(samples[needed].isSync && samples[needed].time <= samples[i].time) << name << " " << id;
-            EXPECT_EQ(samples[i].number - samples[needed].number, static_cast<int>(i - needed)) << name << " " << id;
+            // Only behind its first sample a part may lack some: those that are seen before it.
+            const size_t missing = static_cast<size_t>(samples[i].number - samples[needed].number) - (i - needed);
+            EXPECT_TRUE(!missing || !needed) << name << " " << id;
         }
     std::vector<int> numbers;
     for (const auto& [at, number] : seen)
