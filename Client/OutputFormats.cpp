@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <span>
 
 namespace
@@ -173,9 +174,22 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const Arguments& arguments, con
     const OutputType& type = FindOutputType(arguments.output);
     if (!type.encoderProfile) // for discs, or Windows Media: two channels
         return make(arguments.settings);
-    // More channels would bring another codec.
-    const LONG channels = type.codecs[1] ? std::min<LONG>(source.channels, 2) : source.channels;
-    return MakeProfileLikeSource(make, {.channels = channels}, arguments.settings);
+    std::map<LONG, CComPtr<IKMTranscoderProfileGeneric>> made;
+    const auto makeFor = [&](LONG channels) {
+        if (type.codecs[1]) // more channels would bring another codec
+            channels = std::min<LONG>(channels, 2);
+        auto& profile = made[channels];
+        if (!profile)
+            profile = MakeProfileLikeSource(make, {.channels = channels}, arguments.settings);
+        return profile;
+    };
+    const CComPtr<IKMTranscoderProfileGeneric> profile = makeFor(source.channels);
+    LONG most = 0;
+    profile->GetMaxAudioStreamCount(&most);
+    const size_t count = std::min<size_t>(source.channelsOfTracks.size(), std::max<LONG>(most, 0));
+    for (size_t i = 1; i < count; ++i) // without one of its own, a track has the first one's format
+        AddSound(profile, makeFor(source.channelsOfTracks[i]));
+    return profile;
 }
 
 std::wstring GetKnownExtensions()

@@ -173,6 +173,27 @@ void ApplySettings(IKMTranscoderProfileGeneric* profile, const std::vector<std::
     }
 }
 
+void AddSound(IKMTranscoderProfileGeneric* profile, IKMTranscoderProfileGeneric* model)
+{
+    CComPtr<IKMProfilePropertyContainer> from, to;
+    LONG place = 0, count = 0;
+    profile->GetAudioStreamCount(&place);
+    profile->AddAudioStream();
+    if (FAILED(model->GetAudioStreamProperties(0, &from)) || FAILED(profile->GetAudioStreamProperties(place, &to)))
+        throw Failure{L"the format has no further sound track"};
+    // What the others depend on comes first.
+    std::vector<CComBSTR> names{KMTAudioProperty::Encoding, KMTAudioProperty::Channels, KMTAudioProperty::BitrateMode};
+    from->GetCount(&count);
+    for (LONG i = 0; i < count; ++i)
+        from->GetName(i, &names.emplace_back());
+    for (const CComBSTR& name : names)
+    {
+        CComVariant value;
+        if (SUCCEEDED(from->GetValue(name, &value)))
+            to->SetValue(name, value);
+    }
+}
+
 const std::wstring* FindSetting(const std::vector<std::wstring>& settings, const std::wstring& name)
 {
     const auto found =

@@ -14,6 +14,8 @@ void ApplySettings(IKMTranscoderProfileGeneric* profile, const std::vector<std::
                    const std::wstring& output);
 // As it stands in the profile; empty when that has no such property.
 std::wstring ReadProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& name);
+// One more sound track, set as the first one of the model.
+void AddSound(IKMTranscoderProfileGeneric* profile, IKMTranscoderProfileGeneric* model);
 // The last word on a property; null when there is none.
 const std::wstring* FindSetting(const std::vector<std::wstring>& settings, const std::wstring& name);
 // 0 where the section has no such number.

@@ -4,7 +4,9 @@
 #include "Steps.h"
 #include "Timeline.h"
 
+#include <cerrno>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <unistd.h>
@@ -23,7 +25,7 @@ std::wstring ErrorText(KMT_Error code)
     case KMT_Error_NotValidPath:
         return L"its folder, or that for temporary files (TMPDIR), can't be used";
     case KMT_Error_NotValidTarget:
-        return L"the target can't be written";
+        return L"the target can't be written, or another file has got its name meanwhile";
     case KMT_Error_NotEnoughSpace:
         return L"there is not enough disk space";
     case KMT_Error_BuildEncoderGraph:
@@ -71,6 +73,22 @@ bool IsDisc(const std::filesystem::path& source)
            (std::string_view(mark + 1, 5) == "CD001" || std::string_view(mark + 1, 5) == "BEA01");
 }
 
+// What reads a source that the file transcoder refuses.
+std::wstring GetRefusalText(const std::filesystem::path& source, const SourceFacts& facts)
+{
+    if (facts.isPhoto)
+        return L"a photo; build/release/Examples/Stream converts photos";
+    if (_wcsicmp(WideFromUtf8(source.extension().native()).c_str(), L".cue") == 0)
+        return L"an audio CD; build/release/Examples/AudioCd reads audio CDs";
+    return L"no media file that can be read";
+}
+
+bool IsSameFile(const std::wstring& one, const std::wstring& other)
+{
+    std::error_code none;
+    return std::filesystem::equivalent(Utf8FromWide(one), Utf8FromWide(other), none);
+}
+
 // A file that was cut off, as by a broken download, still tells its whole length.
 void ReportEarlyEnd(const Arguments& arguments, const SourceFacts& source, const CComBSTR& output)
 {
@@ -114,26 +132,30 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
 
     // The source becomes an item with options of its own.
     std::wstring input = FullPath(Utf8FromWide(arguments.input)).Text();
-    if (!PathFileExistsW(input.c_str()))
+    if (access(Utf8FromWide(input).c_str(), R_OK) != 0)
     {
         if (arguments.input.find(L"://") == std::wstring::npos)
-            throw Failure{arguments.input + L": no such file"};
+            throw Failure{arguments.input + L": " + WideFromUtf8(std::strerror(errno))};
         input = arguments.input;
     }
     const CComBSTR output = FullPath(Utf8FromWide(arguments.output));
-    std::error_code none;
-    if (std::filesystem::equivalent(Utf8FromWide(input), Utf8FromWide(output.Text()), none))
+    if (IsSameFile(input, output.Text()))
         throw Failure{arguments.output + L": this is the source, give the target another name"};
     if (const std::wstring fault = FindTargetFault(Utf8FromWide(output.Text())); !fault.empty())
         throw Failure{arguments.output + L": " + fault};
     if (!isTimeline && IsDisc(Utf8FromWide(input)))
-        throw Failure{arguments.input + L": a disc or a folder; Client/Examples/Disc.cpp reads discs"};
+        throw Failure{arguments.input + L": a disc or a folder; build/release/Examples/Disc reads discs"};
+    const SourceFacts facts = isTimeline ? ReadTimelineFacts(input) : ReadSourceFacts(input);
     Check(AddFile(transcoder, CComBSTR(input)),
-          arguments.input + (isTimeline ? L": no project that can be read" : L": no media file that can be read"));
+          arguments.input + L": " + (isTimeline ? L"no project that can be read" : GetRefusalText(input, facts)));
+    for (const std::wstring& clip : facts.clips)
+    {
+        if (IsSameFile(clip, output.Text()))
+            throw Failure{arguments.output + L": this is a clip of the timeline, give the target another name"};
+    }
     const Item item = Child(RootItem(transcoder), 0);
 
     // The profile says what comes out.
-    const SourceFacts facts = isTimeline ? ReadTimelineFacts(input) : ReadSourceFacts(input);
     const CComPtr<IKMTranscoderProfileGeneric> profile = MakeProfile(arguments, facts);
     Check(Option<IKMTranscoderOptionGenericProfile>(item, KMT_OPTION_GENERICPROFILE)->SetProfile(profile),
           arguments.input + L": there is nothing in it for " + arguments.output);

@@ -61,10 +61,17 @@ SourceFacts ReadSourceFacts(const std::wstring& uri)
         CComBSTR type;
         if (!stream || FAILED(stream->GetString(CComBSTR(L"KMDS.MetaData.StreamType"), &type)))
             continue;
+        facts.isPhoto |= type == L"IMAGE";
         const bool isSound = type == L"AUDIO";
+        if (isSound)
+        {
+            LONG channels = 0;
+            stream->GetLong(CComBSTR(L"KMDS.MetaData.Channels"), &channels);
+            facts.channelsOfTracks.push_back(channels);
+        }
         if (isSound && !facts.channels)
         {
-            stream->GetLong(CComBSTR(L"KMDS.MetaData.Channels"), &facts.channels);
+            facts.channels = facts.channelsOfTracks.back();
             stream->GetLong(CComBSTR(L"KMDS.MetaData.SampleRate"), &facts.sampleRate);
             stream->GetLong(CComBSTR(L"KMDS.MetaData.BitsPerSample"), &facts.bitsPerSample);
         }

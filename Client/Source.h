@@ -4,6 +4,7 @@
 #include <windows.h>
 
 #include <string>
+#include <vector>
 
 // 0: unknown.
 struct SourceFacts
@@ -11,9 +12,12 @@ struct SourceFacts
     double seconds = 0;
     double streamSeconds = 0;                             // of the longest picture or sound
     bool guessesLength = false;                           // from its first bytes
+    bool isPhoto = false;                                 // a still picture
     LONG lines = 0;                                       // of the first picture stream
     double aspect = 0;                                    // its width / its height, as it is shown
     LONG channels = 0, sampleRate = 0, bitsPerSample = 0; // of the first sound; lossy sound has no bits
+    std::vector<LONG> channelsOfTracks;                   // of each sound, the first one too
+    std::vector<std::wstring> clips;                      // the files of a timeline
 };
 
 SourceFacts ReadSourceFacts(const std::wstring& uri);

@@ -5,6 +5,24 @@
 #include <KavoDiscs.h>
 #include <comutils.h>
 
+namespace
+{
+void AddClips(IKaTimelineGroup* group, std::vector<std::wstring>& clips)
+{
+    CComPtr<IKaTimelineVTrack> holder;
+    group->GetVTrack(0, &holder);
+    const CComQIPtr<IKaTimelineTrack> track(holder);
+    for (LONG i = 0;; ++i)
+    {
+        CComPtr<IKaTimelineSource> clip;
+        CComBSTR file;
+        if (!track || FAILED(track->GetSource(i, &clip)) || FAILED(clip->get_MediaName(&file)))
+            return;
+        clips.push_back(file.Text());
+    }
+}
+} // namespace
+
 bool IsTimeline(const std::wstring& input)
 {
     const size_t dot = input.rfind(L'.');
@@ -23,18 +41,23 @@ SourceFacts ReadTimelineFacts(const std::wstring& uri)
                         SUCCEEDED(loader.CoCreateInstance(CLSID_KaTimelineLoader)) &&
                         SUCCEEDED(loader->LoadFromFile(timeline, CComBSTR(uri))) &&
                         SUCCEEDED(timeline.QueryInterface(&length)) && SUCCEEDED(length->get_Duration(&duration));
-    const double seconds = static_cast<double>(duration) / 10'000'000;
+    SourceFacts facts{.seconds = static_cast<double>(duration) / 10'000'000};
     for (LONG i = 0;; ++i)
     {
         CComPtr<IKaTimelineGroup> group;
         KaTimelineOutputFormat format{};
         if (!isRead || FAILED(timeline->GetGroup(i, &group)) || FAILED(group->get_OutputFormat(&format)))
-            return {.seconds = seconds};
-        if (format.kind == KaTimelineGroup_Audio)
-            return {.seconds = seconds,
-                    .channels = format.channels,
-                    .sampleRate = format.sampleRate,
-                    .bitsPerSample = format.bitsPerSample};
+            return facts;
+        AddClips(group, facts.clips);
+        if (format.kind != KaTimelineGroup_Audio)
+            continue;
+        if (facts.channelsOfTracks.empty())
+        {
+            facts.channels = format.channels;
+            facts.sampleRate = format.sampleRate;
+            facts.bitsPerSample = format.bitsPerSample;
+        }
+        facts.channelsOfTracks.push_back(format.channels);
     }
 }
 

@@ -10,7 +10,7 @@
 #include <string>
 
 bool IsTimeline(const std::wstring& input);
-// The length of a project, and the format of its first audio group.
+// The length of a project, its clips, and the formats of its audio groups.
 SourceFacts ReadTimelineFacts(const std::wstring& uri);
 
 // Ends a conversion at the first clip that can't be read. The lock guards the message.

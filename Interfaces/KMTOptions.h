@@ -86,7 +86,7 @@ enum KMT_Error : LONG
     KMT_Error_NotValidProfile = 7,
     KMT_Error_NotValidDriver = 8,
     KMT_Error_NotValidPath = 9,
-    KMT_Error_NotValidTarget = 10,
+    KMT_Error_NotValidTarget = 10, // also: another file has got its name while the job ran, and stays
     KMT_Error_BuildEncoderGraph = 11,
     KMT_Error_NotEnoughSpace = 13,
     KMT_Error_ComponentMissing = 15,
@@ -387,8 +387,8 @@ struct IKMTranscoderOptionActionOnError : IUnknown
     virtual HRESULT SetAction(KMT_Error code, LONG action) = 0;
 };
 
-// For a clip of a timeline that can't be read, unless the callback answers other than 0. With 1 the job fails with
-// KMT_Error_CannotUseSource and leaves no file; later jobs run. With any other action it goes on with black or silence.
+// For a clip of a timeline that can't be read, unless the callback answers other than 0. 1: the job leaves no file and
+// fails with KMT_Error_CannotUseSource; later jobs run, but a list ends as Aborted. Others: go on, black or silent.
 struct IKMTranscoderOptionEEActionOnError : IUnknown
 {
     static constexpr IID iid = "{AE2D3425-80B6-4993-BC94-699613797BD7}"_guid;

@@ -48,7 +48,7 @@ struct IKMTranscoderProfileHelper : IUnknown
 {
     static constexpr IID iid = "{03536269-A83D-4A79-8B89-0DE5E7DDAAC1}"_guid;
     virtual HRESULT GetPropertyCount(LONG* pCount) = 0;
-    // The helper's own names, not those of KMTProfileProperties.h.
+    // The helper's own names, not those of KMTProfileProperties.h. HEVC's "IsCABAC" and "Is4MotionVectors" are empty.
     virtual HRESULT GetPropertyName(LONG index, BSTR* pName) = 0;
     // In these two an unknown name is E_UNEXPECTED, in all others E_INVALIDARG. The unit is "pixel", "bitsPerSec" or
     // null.
@@ -58,8 +58,8 @@ struct IKMTranscoderProfileHelper : IUnknown
     virtual HRESULT GetDependencyCount(BSTR name, LONG* pCount) = 0;
     virtual HRESULT GetDependencyName(BSTR name, LONG index, BSTR* pDependency) = 0;
 
-    // What is allowed with the profile's settings as they are now.
-    // Whole numbers are multiples of the step, and 0 passes every such range. Most helpers require pStep.
+    // What is allowed with the profile's settings as they are now. A new one for MP4 takes no size and no frame rate
+    // before its "VideoEncodingType" was read or set. Whole numbers are multiples of the step, or 0. Most need pStep.
     virtual HRESULT GetLongRange(BSTR name, LONG* pMinimum, LONG* pMaximum, LONG* pStep) = 0;
     virtual HRESULT GetDoubleRange(BSTR name, double* pMinimum, double* pMaximum, double* pStep) = 0;
     // A list can be empty or repeat values, and not every list refuses an index past its end. A "FrameRate" of 0, the

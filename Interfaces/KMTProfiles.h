@@ -55,7 +55,7 @@ inline constexpr wchar_t KMT_PROFILETYPE_VIDEO_WINDOWSMEDIA[] =
 inline constexpr wchar_t KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC[] =
     L"KMT.ProfileType.WindowsMedia.Generic..{C541A5C6-985F-4266-8D6B-BDD107D24900}";
 
-// Values of IKMTranscoderProfileRealTime::SetProfileName.
+// Values of IKMTranscoderProfileRealTime::SetProfileName. Nothing encodes the three of MPEG4PS: a start is E_NOTIMPL.
 
 inline constexpr wchar_t KMT_PROFILENAME_AVCAAC_TTS_REALTIME[] =
     L"KMT.ProfileName.AVCAAC_TTS.Realtime..{5735AFBF-CB2E-4492-9DA3-08B7E1640430}";
@@ -634,7 +634,7 @@ struct IKMTranscoderProfileGeneric : IUnknown
     virtual HRESULT RemoveVideoStream(LONG index) = 0;
     virtual HRESULT GetMaxAudioStreamCount(LONG* pCount) = 0;
     virtual HRESULT GetAudioStreamCount(LONG* pCount) = 0;
-    virtual HRESULT AddAudioStream() = 0;
+    virtual HRESULT AddAudioStream() = 0; // for the next sound track; one without a stream has the first one's settings
     virtual HRESULT RemoveAudioStream(LONG index) = 0;
     virtual HRESULT GetMaxSubpictureStreamCount(LONG* pCount) = 0;
     virtual HRESULT GetSubpictureStreamCount(LONG* pCount) = 0;
@@ -653,7 +653,7 @@ struct IKMProfileFactoryGeneric : IUnknown
     static constexpr IID iid = "{792C8CAD-914A-48AE-BAE2-CC276FE7D498}"_guid;
     // Films begin with 720 x 576 at 25 pictures a second: 0 for width, height and frame rate keeps the source's.
     virtual HRESULT CreateProfile(BSTR typeKey, IKMTranscoderProfileGeneric** ppProfile) = 0;
-    virtual HRESULT CreateProfileFromVariant(VARIANT source, IKMTranscoderProfileGeneric** ppProfile) = 0;
+    virtual HRESULT CreateProfileFromVariant(VARIANT source, IKMTranscoderProfileGeneric** ppProfile) = 0; // E_NOTIMPL
     virtual HRESULT CreateProfileFromXml(BSTR xml, IKMTranscoderProfileGeneric** ppProfile) = 0;
     virtual HRESULT GetTypeCount(LONG* pCount) = 0;
     virtual HRESULT GetTypeKey(LONG index, BSTR* pTypeKey) = 0;

@@ -24,7 +24,7 @@ struct IKMRTTTranscoderSessionStats : IUnknown
 {
     static constexpr IID iid = "{1AFC0145-060A-4199-97BD-79EA3B2ECA3F}"_guid;
     virtual HRESULT GetDuration(LONGLONG* pDuration) = 0; // -1: not known
-    // Of the whole output, wherever the session began; E_FAIL without a duration.
+    // Of the whole output, wherever the session began; E_FAIL without a duration. FLV needs both bitrates set for it.
     virtual HRESULT GetEstimatedTargetSize(LONGLONG* pSize) = 0;
     // How far the source is encoded, which is ahead of what has been read.
     virtual HRESULT GetCurrentPosition(LONGLONG* pPosition) = 0;

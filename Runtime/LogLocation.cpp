@@ -32,6 +32,8 @@ struct LoggedName
     std::wstring_view name = code;
 };
 constexpr wchar_t windowsMedia[] = L"Helper\\KMTWindowsMediaTools",
+                  kavoDigital[] = L"GraphBuilders\\Encode\\KMTEncoderGraphFactoryKavoDigital",
+                  kavoDigitalGraph[] = L"CKMTEncoderGraphFactoryKavoDigital::CreateEncoderGraph",
                   mpegRealtime[] = L"GraphBuilders\\Encode\\KMTEncoderGraphFactoryMpeg",
                   processor[] = L"ItemProcessor\\KMItemProcessorDirectShow",
                   processorBD[] = L"ItemProcessor\\KMItemProcessorBD",
@@ -40,6 +42,10 @@ constexpr wchar_t windowsMedia[] = L"Helper\\KMTWindowsMediaTools",
                   dvdToDvd[] = L"TranscoderManager\\KMTranscoderDvdToDvd", list[] = L"TranscoderList\\KMTranscoderList";
 constexpr LoggedName loggedNames[] = {
     {L"KMTWindowsMedia", windowsMedia},
+    {L"CKMTEncoderGraphFactoryKavoDigital::ApplyHWA", kavoDigital, kavoDigitalGraph},
+    {L"CKMTEncoderGraphFactoryKavoDigital::ApplyCrop", kavoDigital, kavoDigitalGraph},
+    {L"CKMTEncoderGraphFactoryKavoDigital::AdjustMediaType", kavoDigital, kavoDigitalGraph},
+    {L"CKMTEncoderGraphFactoryKavoDigital::Connect", kavoDigital, kavoDigitalGraph},
     {L"CKMTEncoderGraphFactoryMp3Hd", L"GraphBuilders\\Encode\\KMTEncoderGraphFactoryMp3Hd"},
     {L"CKMTEncoderGraphFactoryMpegRealtime", mpegRealtime},
     {L"EnsureVideoMediaSubType", mpegRealtime},

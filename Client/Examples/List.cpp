@@ -6,6 +6,7 @@
 
 #include <cstdio>
 #include <span>
+#include <vector>
 
 namespace
 {
@@ -45,13 +46,18 @@ CComPtr<IKMTranscoderProfile> MakeMp3Profile()
     return profile;
 }
 
-void AddItem(IKMTranscoder* list, LONG index, const char* path, IKMTranscoderProfile* profile)
+// False for a file that can't be read or has no sound: the list is as before.
+bool AddItem(IKMTranscoder* list, LONG index, const char* path, IKMTranscoderProfile* profile)
 {
-    const std::wstring refusal = WideFromUtf8(path) + L" can't become an MP3 file";
-    Check(AddFile(list, FullPath(path)), refusal);
+    const auto files = Source<IKMTranscoderConfiguratorSourceFilesList>(list, KMT_CONFIGURATOR_SOURCE_FILESLIST);
+    if (FAILED(files->AddFile(-1, FullPath(path))))
+        return false;
     const Item item = Child(RootItem(list), index);
-    Check(Option<IKMTranscoderOptionSetEncoderProfile>(item, KMT_OPTION_SETENCODERPROFILE)->SetProfile(profile),
-          refusal);
+    const auto option = Option<IKMTranscoderOptionSetEncoderProfile>(item, KMT_OPTION_SETENCODERPROFILE);
+    if (SUCCEEDED(option->SetProfile(profile)))
+        return true;
+    files->RemoveFile(index);
+    return false;
 }
 
 // True when all have finished.
@@ -61,17 +67,27 @@ bool Convert(const char* target, std::span<char*> sources)
     SetTargetFolder(list, target);
     Register(list);
     const CComPtr<IKMTranscoderProfile> profile = MakeMp3Profile();
-    for (LONG i = 0; const char* source : sources)
-        AddItem(list, i++, source, profile);
-
-    Check(list->StartTranscoder(), L"the list can't be started");
+    std::vector<const char*> items;
     bool allFinished = true;
-    for (LONG i = 0; const char* source : sources)
-    {
-        if (Finishes(GetJob(list, i++)))
-            continue;
+    const auto report = [&](const char* source) {
         std::fprintf(stderr, "%s was not converted\n", source);
         allFinished = false;
+    };
+    for (const char* source : sources)
+    {
+        if (AddItem(list, static_cast<LONG>(items.size()), source, profile))
+            items.push_back(source);
+        else
+            report(source);
+    }
+    if (items.empty())
+        return false;
+
+    Check(list->StartTranscoder(), L"the list can't be started");
+    for (LONG i = 0; const char* source : items)
+    {
+        if (!Finishes(GetJob(list, i++)))
+            report(source);
     }
     return allFinished;
 }

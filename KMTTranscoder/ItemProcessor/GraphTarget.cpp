@@ -33,8 +33,8 @@ HRESULT CGraphTarget::Bind(bool throughStream)
         m_pSinkStream = m_pOutputStream.p;
         return S_OK;
     }
-    if (m_strFilePath.empty())
-        return refuse(E_FAIL); // the client has taken its stream back
+    if (m_strFilePath.empty() || !IsFileThere())
+        return refuse(E_FAIL); // the client has taken its stream back, or somebody the file's name
     if (throughStream)
         return BindFileAsStream();
     KM_CHECK_CALL(m_graph.m_pGraphFactoryRegistry->SetOutputUri(m_graph.m_pFileWriter, CComBSTR(m_strFilePath)));
@@ -76,7 +76,7 @@ try
 {
     constexpr LONGLONG unitsPerSecond = 10'000'000;
     CComPtr<IKMTranscoderOptionEditMetaData> option;
-    const bool hasTarget = m_pOutputStream || m_bFileOpened;
+    const bool hasTarget = m_pOutputStream || (m_bFileOpened && IsFileThere());
     if (!hasTarget || FAILED(GetOptionById(m_graph.m_pItemToTranscode.p, KMT_OPTION_EDITMETADATA, &option)))
         return S_OK;
     CComPtr<IKMCFPropertyCollection> edited;

@@ -4,6 +4,7 @@
 #include "KMTTranscoder/ItemProcessor/ItemGraph.h"
 #include "Runtime/TargetStream.h"
 
+#include <functional>
 #include <string>
 
 class CGraphTarget
@@ -15,6 +16,8 @@ public:
     }
 
     void SetFilePath(const std::wstring& strPath) { m_strFilePath = strPath; }
+    // Asked before the file is opened once more: a name may have got another file meanwhile. Without it none has.
+    std::function<bool()> m_isFileThere;
     void FindOutputStream(IKMTranscoderOptions* pOptions);
     HRESULT Bind(bool throughStream);                        // a file too; the sink returns to its header at the end
     IStream* GetSinkStream() const { return m_pSinkStream; } // null when the sink opens the file itself
@@ -27,6 +30,7 @@ public:
     HRESULT GetMetadataResult() const { return m_hrWriteMetadata; }
 
 private:
+    bool IsFileThere() const { return !m_isFileThere || m_isFileThere(); }
     HRESULT BindFileAsStream();
     HRESULT WriteBackMetadata(LONGLONG duration);
 

@@ -30,6 +30,7 @@ public:
     // Also writes the item's metadata into a finished target. Where that spoils the target, the job is set to Failed.
     virtual HRESULT DeleteGraph();
     void OnWMError(HRESULT hrError) { m_run.OnWMError(hrError); }
+    CGraphTarget& GetTarget() { return m_run.GetTarget(); }
 
 protected:
     // Builds the item's graph from the source on and ends it with BuildEncoderPart.

@@ -9,22 +9,10 @@
 #include "Runtime/KMFUri.h"
 #include "Runtime/ObjectMediaType.h"
 
-#include <KavoFilters.h>
-
 #include <algorithm>
 
 namespace
 {
-// Of external subtitles.
-StreamLanguage ReadPinLanguage(IPin* pin)
-{
-    const WCHAR *language = nullptr, *name = nullptr;
-    const CComQIPtr<KavoDigital::IKDLanguage> texts(pin);
-    if (!texts || FAILED(texts->GetLanguageInfo(&language, &name)))
-        return {};
-    return {language ? language : L"", name ? name : L""};
-}
-
 StreamLanguage ReadNodeLanguage(IKMTranscoderItemConfigurator* node)
 {
     CComPtr<IKMCFPropertyView> metaData;

@@ -1,6 +1,7 @@
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorTimeline.h"
 
 #include "KMTTranscoder/Helper/Timelines.h"
+#include "KMTTranscoder/ItemProcessor/TargetStreams.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Runtime/Foundation.h"
 
@@ -49,8 +50,7 @@ HRESULT CKMItemProcessorTimeline::OnCreateCustomGraph()
         m_pProgress->SetErrorCode(KMT_Error_BuildEncoderGraph);
         return hr;
     }
-    for (const CComPtr<IPin>& pPin : subpicturePinList)
-        CopySubpictureName(pPin);
+    SetSubpictureLanguages(subpicturePinList);
     InstallEditingEngineErrorCallback();
     LogGraph();
     return S_OK;
@@ -81,15 +81,17 @@ HRESULT CKMItemProcessorTimeline::InstallEditingEngineErrorCallback()
                                                 &m_pEditingEngineErrorCallback);
 }
 
-// The encoder's input keeps its language and gets the name of the stream.
-HRESULT CKMItemProcessorTimeline::CopySubpictureName(IPin* pPin)
+// An input whose pin tells only a name keeps its language.
+void CKMItemProcessorTimeline::SetSubpictureLanguages(const PinList& pins)
 {
-    CComPtr<KavoDigital::IKDLanguage> pOwn, pOfInput;
-    CComPtr<IPin> pInput;
-    const WCHAR *language = nullptr, *name = nullptr;
-    KM_TRY(pPin->QueryInterface(&pOwn));
-    KM_TRY(pOwn->GetLanguageInfo(&language, &name));
-    KM_TRY(DirectShowHelper::GetConnectedPin(pPin, &pInput));
-    KM_TRY(pInput.QueryInterface(&pOfInput));
-    return IsEmptyString(name) ? S_OK : pOfInput->SetLanguageInfo(nullptr, name);
+    std::vector<StreamLanguage> languages;
+    for (const CComPtr<IPin>& pPin : pins)
+    {
+        CComPtr<IPin> pInput;
+        const StreamLanguage& language = languages.emplace_back(ReadPinLanguage(pPin));
+        if (SUCCEEDED(DirectShowHelper::GetConnectedPin(pPin, &pInput)))
+            if (const CComQIPtr<KavoDigital::IKDLanguage> pTarget(pInput); pTarget && !language.name.empty())
+                pTarget->SetLanguageInfo(nullptr, language.name.c_str());
+    }
+    SetStreamLanguages(pins, languages, Iso639LanguageTable::FindByCode);
 }

@@ -20,7 +20,7 @@ private:
     HRESULT BuildSourcePart(CComPtr<IKMTranscoderOptions>& pOptions, CComPtr<IKMRTTObjectInfo>& pObjectInfo,
                             PinList& videoPinList, PinList& audioPinList, PinList& subpicturePinList);
     HRESULT InstallEditingEngineErrorCallback();
-    static HRESULT CopySubpictureName(IPin* pPin);
+    static void SetSubpictureLanguages(const PinList& pins);
 
     const CComPtr<IKaTimeline> m_pTimeline;
     const CComBSTR m_bstrKaeEffectsBasePath;

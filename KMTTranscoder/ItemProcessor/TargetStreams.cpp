@@ -32,6 +32,15 @@ HRESULT SetStreamLanguage(IPin* pPin, const StreamLanguage& language, LanguageLo
 }
 } // namespace
 
+StreamLanguage ReadPinLanguage(IPin* pPin)
+{
+    const WCHAR *language = nullptr, *name = nullptr;
+    const CComQIPtr<KavoDigital::IKDLanguage> texts(pPin);
+    if (!texts || FAILED(texts->GetLanguageInfo(&language, &name)))
+        return {};
+    return {language ? language : L"", name ? name : L""};
+}
+
 void SetStreamLanguages(const DirectShowHelper::PinList& pins, const std::vector<StreamLanguage>& languages,
                         LanguageLookup& find)
 {

@@ -8,6 +8,8 @@ struct StreamLanguage
 {
     std::wstring code, name;
 };
+StreamLanguage ReadPinLanguage(IPin* pPin); // what a source tells itself, as external subtitles do
+
 using LanguageLookup = const Iso639LanguageRecord*(std::wstring_view code);
 // Tells them to the encoder's inputs that the pins are connected to. A language that can't be set is left out.
 void SetStreamLanguages(const DirectShowHelper::PinList& pins, const std::vector<StreamLanguage>& languages,

@@ -225,6 +225,8 @@ HRESULT CTranscoderProgress::CommitDelayedState()
 {
     AnnounceEnd();
     const ObjectLock lock(this);
+    if (const auto code = std::exchange(m_tryError, std::nullopt); code && m_pErrorReport)
+        m_pErrorReport->SetErrorCode(*code);
     m_eJobState = m_eDelayedJobState.Get();
     return S_OK;
 }
@@ -240,16 +242,31 @@ HRESULT CTranscoderProgress::GetDelayedJobState(TranscoderJobState* pState)
 
 HRESULT CTranscoderProgress::SetErrorCode(KMT_Error code)
 {
+    {
+        const ObjectLock lock(this);
+        if (m_tryError)
+        {
+            if (*m_tryError == KMT_Error_NoError)
+                m_tryError = code;
+            return S_OK;
+        }
+    }
     if (code != KMT_Error_NoError)
         AnnounceEnd();
     const ObjectLock lock(this);
     return m_pErrorReport ? m_pErrorReport->SetErrorCode(code) : E_POINTER;
 }
 
-HRESULT CTranscoderProgress::ResetErrorCode()
+void CTranscoderProgress::BeginTry()
 {
     const ObjectLock lock(this);
-    return m_pErrorReport ? m_pErrorReport->ResetErrorCode() : E_POINTER;
+    m_tryError = KMT_Error_NoError;
+}
+
+KMT_Error CTranscoderProgress::GetTryError()
+{
+    const ObjectLock lock(this);
+    return m_tryError.value_or(KMT_Error_NoError);
 }
 
 HRESULT CTranscoderProgress::GetErrorCode(KMT_Error* pCode)

@@ -7,6 +7,7 @@
 #include "Runtime/WatchedVariable.h"
 
 #include <functional>
+#include <optional>
 #include <vector>
 
 std::wstring JobStateToString(TranscoderJobState state);
@@ -48,8 +49,10 @@ public:
     HRESULT GetDelayedJobState(TranscoderJobState* pState);
     // The first error stays.
     HRESULT SetErrorCode(KMT_Error code);
-    HRESULT ResetErrorCode(); // for another try
     HRESULT GetErrorCode(KMT_Error* pCode);
+    // Errors of a try show with the final state, for another try may forget them.
+    void BeginTry();
+    KMT_Error GetTryError();
     // -1: the average of the children.
     HRESULT SetProgress(double progress);
 
@@ -60,6 +63,7 @@ private:
     CComPtr<COptionContainer> m_pOptionContainer;
     CComPtr<CProgressOptionErrorReport> m_pErrorReport;
     std::function<void()> m_onEnd;
+    std::optional<KMT_Error> m_tryError; // during a try
     double m_progress = -1.0;
     CComBSTR m_name;
     KMRuntimeLogger::CRuntimeLoggerWatchedVariable<TranscoderJobState> m_eJobState{

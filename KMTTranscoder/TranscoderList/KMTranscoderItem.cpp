@@ -8,6 +8,7 @@
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "KMTTranscoder/TranscoderList/KMTranscoderItemConfigurator.h"
+#include "KMTTranscoder/TranscoderManager/TargetFile.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/Streams.h"
 
@@ -140,6 +141,12 @@ HRESULT CKMTranscoderItem::SetTranscoderAudioCDSource(IKMCdRipTrackInfo* pTrackI
     KM_TRY(GraphBuilders::AddAudioCdSource(m_pGraphBuilder, pBlockAccess, blocks, m_pOptions, &pPin, &m_pObjectInfo));
     m_audioPinList.push_back(pPin);
     return AdaptProfileToSource();
+}
+
+void CKMTranscoderItem::SetTargetFile(const CTargetFile& target)
+{
+    m_run.GetTarget().SetFilePath(target.GetWritePath());
+    m_run.GetTarget().m_isFileThere = [&target] { return target.IsThere(); };
 }
 
 HRESULT CKMTranscoderItem::AdaptProfileToSource()

@@ -1,6 +1,6 @@
 // One try at one item of the list: its graph, from the source to the target.
 //
-// The worker calls SetConfigurator, SetTranscoderProgress, one of the three source setters, SetTargetFilePath,
+// The worker calls SetConfigurator, SetTranscoderProgress, one of the three source setters, SetTargetFile,
 // BuildGraph and StartTranscode, each after the one before succeeded.
 #pragma once
 
@@ -14,6 +14,7 @@
 #include <memory>
 
 class CKMTranscoderItemConfigurator;
+class CTargetFile;
 
 // Belongs to the list's worker thread and has no lock.
 class CKMTranscoderItem : private ItemGraph
@@ -29,7 +30,7 @@ public:
     HRESULT SetTranscoderFileSource(const std::wstring& strUri);
     HRESULT SetTranscoderTimelineSource(IKaTimeline* pTimeline, BSTR bstrEffectsBasePath, bool bHasVideo);
     HRESULT SetTranscoderAudioCDSource(IKMCdRipTrackInfo* pTrackInfo, IKMCdRipBlockAccess* pBlockAccess);
-    void SetTargetFilePath(const std::wstring& strPath) { m_run.GetTarget().SetFilePath(strPath); }
+    void SetTargetFile(const CTargetFile& target); // it outlives the item
     HRESULT BuildGraph();
     IFilterGraph* GetGraph() const { return m_pGraphBuilder; }
     // Runs the graph and tears it down. An item that the event stopped gives S_OK, and its node's delayed state is

@@ -229,6 +229,7 @@ HRESULT CKMTranscoderList::RunItems()
                         .pEEActionOnError = m_pEEActionOnError,
                         .hStopEvent = m_run.GetStopEvent(),
                         .onLastJobDone = [this] { m_run.SetLastJobDone(); }});
+    m_pRootProgress->SetJobState(TranscoderJobState_Running); // whatever its jobs tell, until the worker is done
     HRESULT hr = KMRuntimeLogger::CheckCall(worker.AddChildJobs(), L"AddChildJobs()");
     if (SUCCEEDED(hr))
         hr = KM_CALL(m_EventSubscriptionManager.RaiseNamedEvent(KMT_EVENT_STARTED));

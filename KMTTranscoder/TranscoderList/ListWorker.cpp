@@ -129,6 +129,7 @@ void CListWorker::AbortPendingJobs()
         if (TranscoderJobState state{};
             SUCCEEDED(job.pProgress->GetJobState(&state)) && state < TranscoderJobState_Finished)
             EndJob(job, TranscoderJobState_Aborted);
+    pRootProgress->SetJobState(TranscoderJobState_Pending); // from now on it tells how its jobs have ended
 }
 
 void CListWorker::EndJob(const Job& job, TranscoderJobState state)
@@ -140,18 +141,13 @@ void CListWorker::EndJob(const Job& job, TranscoderJobState state)
     job.pProgress->CommitDelayedState();
 }
 
-void CListWorker::SetNextJob(const Job& job)
-{
-    if (&job != &m_Jobs.back())
-        job.pProgress->SetNextJob((&job + 1)->pProgress);
-}
-
 HRESULT CListWorker::RunJob(const Job& job)
 {
-    SetNextJob(job);
     std::wstring strTargetFilePath;
     bool bSkip = false;
     const HRESULT hr = Guarded([&]() -> HRESULT {
+        if (IsStopRequested())
+            return job.pProgress->SetJobState(TranscoderJobState_Aborted);
         const auto& pItemConfigurator = job.pItemConfigurator;
         KM_CHECK_CALL(GetItemTargetFilePath(pItemConfigurator, strTargetFilePath));
         KM_TRY(m_existingTargets.ResolveExistingTarget(strTargetFilePath, &bSkip, job.pProgress));
@@ -176,8 +172,9 @@ HRESULT CListWorker::RunJob(const Job& job)
 // Tries the job until it succeeds or the client gives up. Where it wants to go on, the node alone tells the failure.
 HRESULT CListWorker::RunSteps(const Job& job, const std::wstring& strTargetFilePath)
 {
-    for (int optionRetries = RetriesByOption;; job.pProgress->ResetErrorCode(), SetNextJob(job))
+    for (int optionRetries = RetriesByOption;;)
     {
+        job.pProgress->BeginTry();
         job.pProgress->SetJobState(TranscoderJobState_Running);
         CTargetFile target(strTargetFilePath);
         const HRESULT hr = Guarded([&] { return WriteTarget(job, target); });
@@ -193,7 +190,7 @@ HRESULT CListWorker::RunSteps(const Job& job, const std::wstring& strTargetFileP
             return target.KeepUnfinished();
         }
         target.Discard();
-        if (action != KMT_Action_Retry || WaitForSingleObject(hStopEvent, 0) == WAIT_OBJECT_0)
+        if (action != KMT_Action_Retry || IsStopRequested())
         {
             job.pProgress->SetErrorCode(code);
             return hr;
@@ -207,7 +204,7 @@ HRESULT CListWorker::WriteTarget(const Job& job, CTargetFile& target)
     HRESULT hr = target.Prepare();
     if (SUCCEEDED(hr))
     {
-        KM_TRY(CheckCall(TranscoderWorkerStep(job.pProgress, job.pItemConfigurator, target.GetWritePath()),
+        KM_TRY(CheckCall(TranscoderWorkerStep(job.pProgress, job.pItemConfigurator, target),
                          L"TranscoderWorkerStep(pProgress, pItemConfigurator, strTargetFilePath)"));
         if (WasStopped(job.pProgress))
         {
@@ -224,8 +221,7 @@ HRESULT CListWorker::WriteTarget(const Job& job, CTargetFile& target)
 }
 
 HRESULT CListWorker::TranscoderWorkerStep(CTranscoderProgress* pProgress,
-                                          CKMTranscoderItemConfigurator* pItemConfigurator,
-                                          const std::wstring& strTargetFilePath)
+                                          CKMTranscoderItemConfigurator* pItemConfigurator, const CTargetFile& target)
 {
     KM_PROFILE_SCOPE();
     std::unique_ptr<CKMTranscoderItem> pTranscoderItem;
@@ -235,7 +231,7 @@ HRESULT CListWorker::TranscoderWorkerStep(CTranscoderProgress* pProgress,
     KM_CHECK_CALL(pTranscoderItem->SetConfigurator(pItemConfigurator));
     KM_CHECK_CALL(pTranscoderItem->SetTranscoderProgress(pProgress));
     KM_TRY(SetSource(pTranscoderItem.get(), pItemConfigurator, pCdRipDiscAccess));
-    pTranscoderItem->SetTargetFilePath(strTargetFilePath);
+    pTranscoderItem->SetTargetFile(target);
     KM_CHECK_CALL(pTranscoderItem->BuildGraph());
 
     // Not the list itself: a graph that held the list would keep its last release from stopping the run.
@@ -251,8 +247,7 @@ HRESULT CListWorker::TranscoderWorkerStep(CTranscoderProgress* pProgress,
 
 LONG CListWorker::GetActionOnError(const Job& job, KMT_Error codeIfNone, int& optionRetries)
 {
-    KMT_Error code = KMT_Error_General;
-    job.pProgress->GetErrorCode(&code);
+    KMT_Error code = job.pProgress->GetTryError();
     if (code == KMT_Error_NoError)
         code = codeIfNone;
 

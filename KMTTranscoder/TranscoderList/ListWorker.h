@@ -49,14 +49,14 @@ private:
         CComPtr<CTranscoderProgress> pProgress;
     };
 
+    bool IsStopRequested() const { return WaitForSingleObject(hStopEvent, 0) == WAIT_OBJECT_0; }
     void ProtectSources();
     HRESULT GetItemTargetFilePath(CKMTranscoderItemConfigurator* pItemConfigurator, std::wstring& strPath);
-    void SetNextJob(const Job& job); // before each try
     HRESULT RunJob(const Job& job);
     HRESULT RunSteps(const Job& job, const std::wstring& strTargetFilePath);
     HRESULT WriteTarget(const Job& job, CTargetFile& target);
     HRESULT TranscoderWorkerStep(CTranscoderProgress* pProgress, CKMTranscoderItemConfigurator* pItemConfigurator,
-                                 const std::wstring& strTargetFilePath);
+                                 const CTargetFile& target);
     // Stop, skip or retry. optionRetries: how many more the option may ask for.
     LONG GetActionOnError(const Job& job, KMT_Error codeIfNone, int& optionRetries);
     void EndJob(const Job& job, TranscoderJobState state);

@@ -56,7 +56,6 @@ HRESULT CKMTranscoderBase::FinalConstruct()
 
 void CKMTranscoderBase::FinalRelease()
 {
-    Resume();
     m_run.End();
     m_subscriptionManager.Shutdown();
     if (m_pOptionContainer)
@@ -106,8 +105,8 @@ HRESULT CKMTranscoderBase::Resume()
 
 HRESULT CKMTranscoderBase::CancelTranscoder()
 {
+    m_run.RequestStop(); // before a job that is held can begin
     Resume();
-    m_run.RequestStop();
     m_run.WaitForEnd();
     return S_OK;
 }

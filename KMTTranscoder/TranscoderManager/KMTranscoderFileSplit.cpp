@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <deque>
 
 namespace
 {
@@ -109,7 +110,7 @@ private:
     const CComPtr<CKMItemConfiguratorFileSplit> m_pConfiguratorObj;
     const CComPtr<COptionCallbackRegistry> m_pCallbackRegistry;
     const std::shared_ptr<CProtectedFiles> m_pProtectedFiles;
-    std::vector<CTargetFile> m_parts;
+    std::deque<CTargetFile> m_parts;
     IKMTranscoderController* m_pController = nullptr; // during the transcode step
 };
 
@@ -201,6 +202,8 @@ bool CTranscoderJobFileSplit::PreparePart()
     if (path.empty())
         return false;
     m_pProtectedFiles->Protect(path);
+    if (m_parts.size() > 1) // the first one stays open, and shows other jobs that the parts aren't finished
+        m_parts.back().Close();
     m_parts.emplace_back(std::move(path));
     if (SUCCEEDED(KM_CALL(m_parts.back().Prepare())))
         return true;
@@ -223,9 +226,10 @@ HRESULT CTranscoderJobFileSplit::OnFinishTranscode()
 {
     TranscoderJobState state = TranscoderJobState_Pending;
     HRESULT hr = m_pProgress->GetDelayedJobState(&state);
+    const bool areThere = std::ranges::all_of(m_parts, &CTargetFile::IsThere);
     if (state == TranscoderJobState_Finished)
         for (CTargetFile& part : m_parts)
-            if (hr = KM_CALL(part.Keep()); FAILED(hr))
+            if (hr = areThere ? KM_CALL(part.Keep()) : E_FAIL; FAILED(hr))
             {
                 m_pProgress->SetErrorCode(KMT_Error_NotValidTarget);
                 m_pProgress->SetJobState(TranscoderJobState_Failed);

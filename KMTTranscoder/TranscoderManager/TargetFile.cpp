@@ -6,6 +6,7 @@
 #include "Runtime/Paths.h"
 
 #include <KavoDiscFiles.h>
+#include <UnfinishedFiles.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -16,14 +17,6 @@ HRESULT LastResult()
 {
     const DWORD error = GetLastError();
     return error ? HRESULT_FROM_WIN32(static_cast<LONG>(error)) : E_FAIL;
-}
-
-// Opens or makes a file for writing and leaves it alone.
-bool TouchFile(const std::wstring& path, DWORD disposition)
-{
-    const HANDLE file = CreateFileW(path.c_str(), GENERIC_WRITE, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr,
-                                    disposition, FILE_ATTRIBUTE_NORMAL, nullptr);
-    return file != INVALID_HANDLE_VALUE && CloseHandle(file);
 }
 
 // An existing file, by its name or by where that leads.
@@ -85,15 +78,56 @@ KMT_Error GuessErrorCode(const std::wstring& strTargetFilePath)
                                                                                       : KMT_Error_NotEnoughSpace;
 }
 
+// ------------------------------------------------------------------------------------------------------ known again
+bool CMetFile::Open(const std::wstring& path, DWORD disposition)
+{
+    const HANDLE file = CreateFileW(path.c_str(), GENERIC_WRITE, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
+                                    nullptr, disposition, FILE_ATTRIBUTE_NORMAL, nullptr);
+    if (file == INVALID_HANDLE_VALUE)
+        return false;
+    m_handle = file;
+    return true;
+}
+
+CMetFile::Facts CMetFile::GetFacts(const std::wstring& path)
+{
+    std::error_code error; // shows in the values
+    const std::filesystem::path file = Utf8FromWide(path);
+    return {std::filesystem::last_write_time(file, error), std::filesystem::file_size(file, error)};
+}
+
+bool CMetFile::Has(const std::wstring& path) const
+{
+    return m_handle ? IsSameFile(m_handle, path.c_str()) : m_facts == GetFacts(path);
+}
+
+void CMetFile::Close(const std::wstring& path)
+{
+    if (Has(path))
+        m_facts = GetFacts(path);
+    m_handle.Reset();
+}
+
+void CMetFile::Forget()
+{
+    m_handle.Reset();
+    m_facts.reset();
+}
+
+// ----------------------------------------------------------------------------------------------------- a job's target
 HRESULT CTargetFile::Prepare()
 {
     if (m_strPath.empty())
         return S_OK;
-    if (TouchFile(m_strPath, CREATE_NEW))
-    {
-        m_strWrittenPath = m_strPath;
+    const auto make = [this](const std::wstring& path) {
+        if (!m_written.Open(path, CREATE_NEW))
+            return false;
+        MarkUnfinished(m_written.GetHandle());
+        m_strWrittenPath = path;
+        return true;
+    };
+    if (make(m_strPath))
         return S_OK;
-    }
     if (GetLastError() != ERROR_FILE_EXISTS)
         return LastResult();
 
@@ -106,42 +140,56 @@ HRESULT CTargetFile::Prepare()
         return E_ACCESSDENIED;
     if (error || !std::filesystem::is_regular_file(existing, error))
         return S_OK;
-    if (!TouchFile(m_strPath, OPEN_EXISTING))
+    if (!m_replaced.Open(m_strPath, OPEN_EXISTING))
         return LastResult();
+    m_bReplacesUnfinished = IsUnfinished(m_replaced.GetHandle());
     m_strReplacedPath = WideFromUtf8(existing.native());
     const std::wstring folder = Paths::Folder(m_strReplacedPath), extension = Paths::Extension(m_strPath);
     for (int number = 1;; ++number)
     {
-        std::wstring path = folder + KMRuntimeLogger::FormatString(L"unfinished %d%s", number, extension);
-        if (TouchFile(path, CREATE_NEW))
-        {
-            m_strWrittenPath = std::move(path);
+        if (make(folder + KMRuntimeLogger::FormatString(L"unfinished %d%s", number, extension)))
             return S_OK;
-        }
         if (GetLastError() != ERROR_FILE_EXISTS)
             return LastResult();
     }
 }
 
+void CTargetFile::Close()
+{
+    m_written.Close(m_strWrittenPath);
+    m_replaced.Forget();
+}
+
 HRESULT CTargetFile::Keep()
 {
+    if (!IsThere())
+        return HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND);
     if (!m_strReplacedPath.empty())
-    {
-        std::error_code ignored;
-        const auto before = std::filesystem::status(Utf8FromWide(m_strReplacedPath), ignored);
-        if (std::filesystem::exists(before))
-            std::filesystem::permissions(Utf8FromWide(m_strWrittenPath), before.permissions(), ignored);
-        if (!MoveFileExW(m_strWrittenPath.c_str(), m_strReplacedPath.c_str(), MOVEFILE_REPLACE_EXISTING))
-            return LastResult();
-    }
-    m_strWrittenPath.clear();
+        KM_TRY(Replace());
+    Forget();
     return S_OK;
+}
+
+HRESULT CTargetFile::Replace()
+{
+    std::error_code ignored;
+    const auto before = std::filesystem::status(Utf8FromWide(m_strReplacedPath), ignored);
+    if (std::filesystem::exists(before))
+    {
+        const HANDLE earlier = m_replaced.GetHandle();
+        const bool isFinishedNow = m_bReplacesUnfinished && !IsUnfinished(earlier);
+        if (earlier && (isFinishedNow || !m_replaced.Has(m_strReplacedPath)))
+            return HRESULT_FROM_WIN32(ERROR_FILE_EXISTS);
+        std::filesystem::permissions(Utf8FromWide(m_strWrittenPath), before.permissions(), ignored);
+    }
+    return MoveFileExW(m_strWrittenPath.c_str(), m_strReplacedPath.c_str(), MOVEFILE_REPLACE_EXISTING) ? S_OK
+                                                                                                       : LastResult();
 }
 
 HRESULT CTargetFile::KeepUnfinished()
 {
     std::error_code error;
-    if (m_strReplacedPath.empty() && !std::filesystem::is_empty(Utf8FromWide(m_strWrittenPath), error))
+    if (m_strReplacedPath.empty() && IsThere() && !std::filesystem::is_empty(Utf8FromWide(m_strWrittenPath), error))
         return Keep();
     Discard();
     return S_OK;
@@ -149,9 +197,17 @@ HRESULT CTargetFile::KeepUnfinished()
 
 void CTargetFile::Discard()
 {
-    if (!m_strWrittenPath.empty())
+    if (!m_strWrittenPath.empty() && IsThere())
         DeleteFileW(m_strWrittenPath.c_str());
+    Forget();
+}
+
+void CTargetFile::Forget()
+{
     m_strWrittenPath.clear();
+    m_strReplacedPath.clear();
+    m_written.Forget();
+    m_replaced.Forget();
 }
 
 void CProtectedFiles::Protect(const std::wstring& path)

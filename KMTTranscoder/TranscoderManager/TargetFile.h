@@ -4,7 +4,11 @@
 #include "KMTTranscoder/Options/ErrorOptions.h"
 #include "KMTTranscoder/Options/OptionCallbackRegistry.h"
 
+#include <comutils.h>
+
+#include <filesystem>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -20,8 +24,27 @@ HRESULT GetTargetFilePath(IKMTranscoderItemConfigurator* pItem, const std::wstri
 // For a job that failed without telling why: a full disk, or else its source. An empty path: it writes no file.
 KMT_Error GuessErrorCode(const std::wstring& strTargetFilePath);
 
+// A file that is known again, whatever has its name later.
+class CMetFile
+{
+public:
+    bool Open(const std::wstring& path, DWORD disposition); // for writing; a last error
+    bool Has(const std::wstring& path) const;               // is it still the one of that name?
+    void Close(const std::wstring& path);                   // known by its size and time from now on
+    void Forget();
+    HANDLE GetHandle() const { return m_handle; }
+
+private:
+    using Facts = std::pair<std::filesystem::file_time_type, std::uintmax_t>;
+    static Facts GetFacts(const std::wstring& path);
+
+    CAutoHandle m_handle; // nobody else's file gets its number while it is open
+    std::optional<Facts> m_facts;
+};
+
 // A new file is written in place. Where one exists, the job writes beside it, and the new file takes its place once the
-// job has finished: until then the earlier file is as it was.
+// job has finished: until then the earlier file is as it was. Other jobs and programs may want the same name meanwhile:
+// what they have put there stays, and this job fails. Only a file that they haven't finished is replaced.
 class CTargetFile
 {
 public:
@@ -31,6 +54,10 @@ public:
     // Makes the file that the job writes.
     HRESULT Prepare();
     const std::wstring& GetWritePath() const { return m_strWrittenPath.empty() ? m_strPath : m_strWrittenPath; }
+    // Whether that path still leads to the file, which may be opened again then.
+    bool IsThere() const { return m_strWrittenPath.empty() || m_written.Has(m_strWrittenPath); }
+    // Nobody writes any more, but the job goes on: its many parts can't all stay open.
+    void Close();
     // One of these, once nobody writes any more.
     HRESULT Keep();
     void Discard();
@@ -39,8 +66,13 @@ public:
     std::wstring m_strPath;
 
 private:
+    HRESULT Replace();
+    void Forget();
+
     std::wstring m_strWrittenPath;  // what Prepare made; empty when the path is no file of ours
     std::wstring m_strReplacedPath; // the file that it is to replace, links followed
+    CMetFile m_written, m_replaced;
+    bool m_bReplacesUnfinished = false; // of another job
 };
 
 // What no job of a run writes over: its sources and finished targets. Jobs run one after another, so there is no lock.

@@ -17,6 +17,7 @@ HRESULT CTranscoderGraphJob::BeginTranscode(bool* bSkipThisJob,
             return hrTarget;
         }
         m_pItemProcessor = makeProcessor(m_target.GetWritePath().c_str());
+        m_pItemProcessor->GetTarget().m_isFileThere = [this] { return m_target.IsThere(); };
         return KMRuntimeLogger::CheckCall(m_pItemProcessor->CreateGraph(), createGraphText, caller);
     });
     if (FAILED(hr))

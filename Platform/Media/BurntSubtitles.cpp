@@ -70,10 +70,9 @@ public:
         Subtitle subtitle;
         if (end <= 0 || !m_subRip.Decode(*packet, subtitle))
             return;
-        for (unsigned i = 0; i < subtitle.num_rects; ++i)
+        for (std::string_view line : m_subRip.GetLines(subtitle))
         {
             // "order,layer,style,name,…": the order gives way to the times.
-            std::string_view line = subtitle.rects[i]->ass ? subtitle.rects[i]->ass : "";
             line.remove_prefix(std::min(line.size(), line.find(',') + 1));
             const size_t layer = std::min(line.size(), line.find(','));
             m_text += "Dialogue: " + std::string(line.substr(0, layer)) + "," + Time(std::max<LONGLONG>(0, start)) +

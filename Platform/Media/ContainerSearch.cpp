@@ -55,6 +55,9 @@ const AVInputFormat* Recognise(std::string data)
 
 FoundContainer SearchContainer(AVIOContext* io, IByteReader* bytes)
 {
+    // The library doesn't know small ones that have a preview behind their end.
+    if (ReadBytes(bytes, 0, 3) == "\xFF\xD8\xFF")
+        return {av_find_input_format("jpeg_pipe")};
     const AVInputFormat* guess = nullptr;
     const int score = av_probe_input_buffer2(io, &guess, "", nullptr, 0, 0);
     if (guess && std::string_view(guess->name) == "apng") // a photo for us: its first picture, which any reader shows

@@ -128,8 +128,9 @@ std::wstring FileTarget::Path()
 IoPtr FileTarget::ReadBack()
 {
     auto reader = std::make_unique<FileReader>();
-    const std::wstring path = Path();
-    if (path.empty() || FAILED(OpenFileStream(path, &reader->stream)))
+    const CAutoLock lock(&m_lock);
+    if (m_path.empty() || FAILED(m_stream->Clone(&reader->stream)) ||
+        FAILED(reader->stream->Seek({0}, STREAM_SEEK_SET, nullptr)))
         return nullptr;
     return OpenIo(std::move(reader), false, true);
 }

@@ -287,7 +287,7 @@ HRESULT Input::OpenContainer(const AVInputFormat* format, Dictionary& options)
     {
         if (m_context->iformat->priv_class) // parts of plain sound larger than the usual 4 KB
             av_opt_set_int(m_context->priv_data, "max_size", 32768, 0);
-        av_format_inject_global_side_data(m_context);
+        GiveSideDataToDecoders(*m_context);
         code = FindStreamInfo(*m_context);
     }
     if (code < 0)

@@ -1,4 +1,4 @@
-// What differs between the versions of the codec libraries (5.1 and 7). Nobody else asks for a version.
+// What differs between the versions of the codec libraries (5.1 to 9). Nobody else asks for a version.
 #pragma once
 
 #include <cstdint>
@@ -44,6 +44,8 @@ inline void ClearOpaque(AVFrame& frame)
 }
 // The decoder's threads may ask for memory themselves.
 inline void LetCallFromThreads(AVCodecContext&) {}
+// What a container says of a whole stream, such as its turning, reaches the decoder. Here it comes with the parameters.
+inline void GiveSideDataToDecoders(AVFormatContext&) {}
 
 // Null: the stream has none of this type.
 inline const uint8_t* FindSideData(const AVStream& stream, AVPacketSideDataType type)
@@ -115,6 +117,10 @@ inline void LetCallFromThreads(AVCodecContext& decoder)
 #pragma GCC diagnostic ignored "-Wdeprecated-declarations" // the default is still the old one
     decoder.thread_safe_callbacks = 1;
 #pragma GCC diagnostic pop
+}
+inline void GiveSideDataToDecoders(AVFormatContext& context)
+{
+    av_format_inject_global_side_data(&context);
 }
 
 inline const uint8_t* FindSideData(const AVStream& stream, AVPacketSideDataType type)

@@ -65,7 +65,7 @@ void AddDeinterlacer(Description& filters, const PictureSteps& steps, const Pict
     switch (steps.deinterlace)
     {
     case KaDeinterlace_Blend: // switched on and off while the pictures pass
-        filters.Add("pp@blend=lb");
+        filters.Add("convolution@blend=%1$s:%1$s:%1$s", "0 1 0 0 2 0 0 1 0"); // each line with its neighbours
         break;
     case KaDeinterlace_Interpolate:
         filters.Add("estdif=mode=0:deint=%d", marked);
@@ -468,8 +468,8 @@ HRESULT PictureChain::GetResult(const PictureSteps& steps, const PictureFormat& 
 void PictureChain::SetBlending(bool isWanted)
 {
     if (m_graph.isBlending != isWanted)
-        Check(avfilter_graph_send_command(m_graph.graph.get(), "pp@blend", "enable", isWanted ? "1" : "0", nullptr, 0,
-                                          0));
+        Check(avfilter_graph_send_command(m_graph.graph.get(), "convolution@blend", "enable", isWanted ? "1" : "0",
+                                          nullptr, 0, 0));
     m_graph.isBlending = isWanted;
 }
 

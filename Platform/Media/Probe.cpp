@@ -11,6 +11,11 @@
 #include <algorithm>
 #include <cmath>
 
+extern "C"
+{
+#include <libavutil/parseutils.h>
+}
+
 namespace Media
 {
 namespace
@@ -254,7 +259,17 @@ LONGLONG GetStreamDuration(const Input& input, const AVStream& stream)
 {
     if (stream.duration != AV_NOPTS_VALUE)
         return std::max<LONGLONG>(0, av_rescale_q(stream.duration, stream.time_base, MediaTimeBase));
-    return input->duration != AV_NOPTS_VALUE ? std::max<LONGLONG>(0, input->duration * 10) : 0;
+    if (input->duration == AV_NOPTS_VALUE)
+        return 0;
+    // Matroska tells when the last stream ends, be it subtitles. Most writers add texts that tell it of each.
+    int64_t end = input->duration;
+    const bool isMatroska = av_match_name("matroska", input->iformat->name);
+    if (const auto* own = isMatroska ? av_dict_get(stream.metadata, "DURATION", nullptr, 0) : nullptr)
+        av_parse_time(&end, own->value, true);
+    end = std::clamp<int64_t>(end, 0, std::max<int64_t>(0, input->duration));
+    if (isMatroska && stream.start_time != AV_NOPTS_VALUE)
+        end -= std::max<int64_t>(0, av_rescale_q(stream.start_time, stream.time_base, AV_TIME_BASE_Q));
+    return std::max<LONGLONG>(0, end) * 10;
 }
 
 void SwapSides(StreamFacts& facts)

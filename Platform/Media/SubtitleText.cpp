@@ -1,6 +1,7 @@
 #include "SubtitleText.h"
 
 #include "Probe.h"
+#include "ScriptText.h"
 
 #include <algorithm>
 
@@ -22,56 +23,6 @@ size_t FindField(std::string_view line, int field)
     return std::min(at, line.size());
 }
 constexpr int Style = 2, Text = 8;
-
-// Whether a block of tags such as "{\an7\p1}" leaves the text behind it a drawing.
-bool BeginsDrawing(std::string_view tags, bool isDrawing)
-{
-    for (size_t at = 0; (at = tags.find("\\p", at)) != tags.npos;)
-    {
-        at += 2;
-        if (at < tags.size() && tags[at] >= '0' && tags[at] <= '9')
-            isDrawing = tags[at] != '0';
-    }
-    return isDrawing;
-}
-
-// Its first bytes, without a piece of a character at the end.
-std::string Cut(std::string text, size_t length)
-{
-    while (length > 0 && length < text.size() && (text[length] & 0xC0) == 0x80)
-        --length;
-    text.resize(std::min(text.size(), length));
-    return text;
-}
-
-std::string RemoveTags(std::string text)
-{
-    for (size_t begin = 0, end = 0;
-         (begin = text.find('{', begin)) != text.npos && (end = text.find('}', begin)) != text.npos;)
-        text.erase(begin, end + 1 - begin);
-    return text;
-}
-
-// Empty: only blanks are left.
-std::string GetReadable(std::string_view text)
-{
-    std::string readable;
-    bool isDrawing = false, hasText = false;
-    while (!text.empty())
-    {
-        const size_t end = text[0] == '{' ? text.find('}') : text.npos;
-        const bool isTags = end != text.npos, isBreak = text.starts_with("\\N") || text.starts_with("\\n");
-        const bool isSpace = text.starts_with("\\h");
-        const std::string_view part = text.substr(0, isTags ? end + 1 : isBreak || isSpace ? 2 : 1);
-        text.remove_prefix(part.size());
-        if (isTags)
-            isDrawing = BeginsDrawing(part, isDrawing);
-        if (isTags || !isDrawing)
-            readable += isSpace ? " " : part;
-        hasText |= !isTags && !isDrawing && !isBreak && !isSpace && part != " ";
-    }
-    return hasText ? readable : "";
-}
 } // namespace
 
 std::string MakeDataAddress(std::string_view text)
@@ -106,6 +57,8 @@ SubtitleText::SubtitleText(const AVCodecParameters& source, AVRational timeBase,
 
 bool SubtitleText::Decode(const AVPacket& packet, Subtitle& out)
 {
+    if (packet.size > static_cast<int>(LongestText))
+        return false;
     const auto decode = [&](const AVPacket& coded) {
         int got = 0;
         return avcodec_decode_subtitle2(m_decoder.get(), &out, &got, const_cast<AVPacket*>(&coded)) >= 0 && got;
@@ -126,14 +79,15 @@ bool SubtitleText::Decode(const AVPacket& packet, Subtitle& out)
     return decode(*readable);
 }
 
-std::vector<std::string> SubtitleText::GetLines(const Subtitle& subtitle)
+std::vector<std::string> SubtitleText::GetLines(const Subtitle& subtitle) const
 {
     std::vector<std::string> lines;
     for (unsigned i = 0; i < subtitle.num_rects; ++i)
     {
         const std::string_view line = subtitle.rects[i]->ass ? subtitle.rects[i]->ass : "";
         const size_t text = FindField(line, Text);
-        if (const std::string readable = GetReadable(line.substr(text)); !readable.empty())
+        const std::string readable = GetReadable(line.substr(text), m_decoder->codec_id == AV_CODEC_ID_ASS);
+        if (!readable.empty())
             lines.push_back(std::string(line.substr(0, text)) + readable);
     }
     return lines;
@@ -143,19 +97,20 @@ std::string SubtitleText::Encode(const std::vector<std::string>& lines)
 {
     if (!avcodec_is_open(m_encoder.get()) || lines.empty())
         return {};
-    const size_t longest = m_encoder->codec_id == AV_CODEC_ID_MOV_TEXT ? UINT16_MAX : LongestText;
-    std::string all;
+    using Encoder = StyledText::Encoder;
+    StyledText text(m_encoder->codec_id == AV_CODEC_ID_MOV_TEXT ? Encoder::Mp4 : Encoder::SubRip);
     std::vector<std::string> seen;
-    for (const std::string& line : lines)
+    for (const std::string_view line : lines)
     {
-        const size_t style = FindField(line, Style);
-        const std::string text = line.substr(FindField(line, Text)), plain = RemoveTags(text);
+        const std::string_view readable = line.substr(FindField(line, Text));
+        std::string plain = RemoveTags(readable);
         if (std::ranges::find(seen, plain) != seen.end())
             continue;
-        all += all.empty() ? line : "\\N{\\r" + line.substr(style, line.find(',', style) - style) + "}" + text;
-        seen.push_back(plain);
+        const size_t style = FindField(line, Style);
+        text.Add(readable, line.substr(style, line.find(',', style) - style));
+        seen.push_back(std::move(plain));
     }
-    all = Cut(std::move(all), longest);
+    std::string all = lines[0].substr(0, FindField(lines[0], Text)) + text.Get();
     AVSubtitleRect rect{};
     rect.type = SUBTITLE_ASS;
     rect.ass = all.data();

@@ -24,11 +24,11 @@ public:
 
     bool Decode(const AVPacket& packet, Subtitle& out); // false: nothing to show in it
     // The lines of a script that are to be read in a subtitle: its drawings aren't.
-    static std::vector<std::string> GetLines(const Subtitle& subtitle);
+    std::vector<std::string> GetLines(const Subtitle& subtitle) const;
     std::string Encode(const std::vector<std::string>& lines); // one below the other, each once; empty: not a text
     const AVCodecContext& Target() const { return *m_encoder; }
 
-    static constexpr size_t LongestText = 1 << 20; // bytes
+    static constexpr size_t LongestText = 1 << 20; // bytes; nobody could read more at a time
 
 private:
     CodecPtr m_decoder, m_encoder;

@@ -492,7 +492,7 @@ public:
         Subtitle subtitle;
         if (!unit.packet || unit.packet->size <= 0 || !m_text.Decode(*unit.packet, subtitle))
             return S_OK;
-        std::vector<std::string> lines = SubtitleText::GetLines(subtitle);
+        std::vector<std::string> lines = m_text.GetLines(subtitle);
         int64_t start = FromMediaTime(unit.Start(), Milliseconds), end = FromMediaTime(unit.End(), Milliseconds);
         if (start == AV_NOPTS_VALUE || lines.empty())
             return S_OK;

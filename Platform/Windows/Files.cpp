@@ -2,6 +2,7 @@
 #include "Handles.h"
 #include "Paths.h"
 #include "PlatformSettings.h"
+#include "UnfinishedFiles.h"
 
 #include <cerrno>
 #include <climits>
@@ -22,6 +23,15 @@ BOOL Succeeded(bool success)
     return success;
 }
 
+bool AreSame(const struct stat& a, const struct stat& b)
+{
+    return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
+}
+
+// A lock far behind the end, where it keeps nobody from writing.
+constexpr struct flock UnfinishedMark = {
+    .l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = INT64_MAX - 1, .l_len = 1, .l_pid = 0};
+
 class File final : public KernelObject
 {
 public:
@@ -30,7 +40,7 @@ public:
     {
         struct stat ours, named;
         if (!m_deleteOnClose.empty() && fstat(m_file, &ours) == 0 && stat(m_deleteOnClose.c_str(), &named) == 0 &&
-            ours.st_dev == named.st_dev && ours.st_ino == named.st_ino)
+            AreSame(ours, named))
             unlink(m_deleteOnClose.c_str());
         close(m_file);
     }
@@ -365,5 +375,27 @@ bool IsSameFile(LPCWSTR a, LPCWSTR b)
 {
     struct stat first, second;
     return a && b && stat(NativePath(a).c_str(), &first) == 0 && stat(NativePath(b).c_str(), &second) == 0 &&
-           first.st_dev == second.st_dev && first.st_ino == second.st_ino;
+           AreSame(first, second);
+}
+
+bool IsSameFile(HANDLE file, LPCWSTR path)
+{
+    const auto object = ObjectOf<File>(file);
+    struct stat ours, named;
+    return object && path && fstat(*object, &ours) == 0 && stat(NativePath(path).c_str(), &named) == 0 &&
+           AreSame(ours, named);
+}
+
+void MarkUnfinished(HANDLE file)
+{
+    struct flock mark = UnfinishedMark;
+    if (const auto object = ObjectOf<File>(file))
+        fcntl(*object, F_OFD_SETLK, &mark);
+}
+
+bool IsUnfinished(HANDLE file)
+{
+    struct flock mark = UnfinishedMark;
+    const auto object = ObjectOf<File>(file);
+    return object && fcntl(*object, F_OFD_GETLK, &mark) == 0 && mark.l_type != F_UNLCK;
 }

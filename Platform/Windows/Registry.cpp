@@ -105,10 +105,12 @@ std::wstring Unescape(const std::wstring& text)
     return out;
 }
 
-Keys Load(const std::string& path)
+// Without a file there are no keys; one that can't be read is an error.
+LONG Load(const std::string& path, Keys& keys)
 {
-    Keys keys;
     std::ifstream file(path, std::ios::binary);
+    if (!file.is_open())
+        return static_cast<LONG>(errno == ENOENT ? DWORD{ERROR_SUCCESS} : ErrorFromErrno(errno));
     Values* values = nullptr;
     for (std::string narrow; std::getline(file, narrow);)
     {
@@ -125,7 +127,7 @@ Keys Load(const std::string& path)
         const DWORD type = static_cast<DWORD>(WideToInt64(line.c_str() + equals + 1));
         (*values)[Unescape(line.substr(0, equals))] = {type, Unescape(line.substr(colon + 1))};
     }
-    return keys;
+    return file.bad() ? ERROR_READ_FAULT : ERROR_SUCCESS;
 }
 
 // A new file takes the place of the old one, so a reader never sees half of it.
@@ -160,8 +162,10 @@ template <class Function> LONG Change(const Function& change)
         return static_cast<LONG>(ErrorFromErrno(errno));
     while (flock(guard, LOCK_EX) != 0 && errno == EINTR)
         ;
-    Keys keys = Load(path);
-    LONG result = change(keys);
+    Keys keys;
+    LONG result = Load(path, keys);
+    if (result == ERROR_SUCCESS)
+        result = change(keys);
     if (result == ERROR_SUCCESS)
         result = Save(path, keys);
     close(guard);
@@ -171,7 +175,9 @@ template <class Function> LONG Change(const Function& change)
 template <class Function> LONG Look(const Function& look)
 {
     const std::lock_guard lock(RegistryMutex());
-    return look(Load(FilePath()));
+    Keys keys;
+    Load(FilePath(), keys);
+    return look(keys);
 }
 
 const wchar_t* RootName(HKEY key)

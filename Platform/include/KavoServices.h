@@ -163,7 +163,7 @@ struct IKMCFTypedContainer : IUnknown
 };
 
 // ------------------------------------------------------------------------------------------------- object metadata
-// What is known about a source as a whole and about each of its streams, under the names "KMDS.MetaData.…".
+// What is known about a source as a whole and about each of its streams, under the names at the end of this header.
 struct IKMDSObjectMetaData : IUnknown
 {
     static constexpr IID iid = "{6ADE587F-2A95-4616-8FC3-CB15CD5AADDF}"_guid;
@@ -492,3 +492,14 @@ struct IVintaro
     virtual HRESULT GetCapabilities(VintaroCapabilities* capabilities) = 0;
 };
 using CreateVintaroFunction = IVintaro* (*)(); // never freed
+
+// ----------------------------------------------------------------------------------------- names of object metadata
+// Ask a holder for IKMCFTypedContainer; what isn't known is a failure. All names begin with "KMDS.MetaData.":
+//
+//     both        DurationPrecise (a double, in seconds)
+//     the source  ContainerFormat ("MPEG4", "MATROSKA", …), Title, Creator, Album, AlbumArtist, Genre, Composer and
+//                 Comment are texts; TrackNumber and ProductionYear are longs
+//     a stream    StreamType ("VIDEO", "AUDIO", "IMAGE", "SUBPICTURE" or "SUBTITLE"), StreamFormat (the codec: "AVC",
+//                 "AAC", …) and StreamLanguage ("eng", …) are texts; Channels, SampleRate in Hz and BitsPerSample (not
+//                 of lossy sound) are longs; AspectRatio is a double: width / height, as it is shown. Resolution, in
+//                 pixels, is an IKMCFPropertyValueDimension, which the holder's GetValue gives

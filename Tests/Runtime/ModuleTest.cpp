@@ -184,17 +184,32 @@ HRESULT CreateThing(IUnknown** out, DWORD* processId = nullptr)
     return KMDllHost::CreateInstanceOutOfProcess(0, 0, GUID_NULL, thing, IUnknown::iid, reinterpret_cast<void**>(out),
                                                  processId);
 }
+
+// Registers and revokes a class object; cookies are given in turn.
+DWORD TakeCookie()
+{
+    const CComPtr<IPropertyBag> object = Make<Thing>();
+    DWORD cookie = 0;
+    EXPECT_EQ(CoRegisterClassObject(thing, object, CLSCTX_LOCAL_SERVER, REGCLS_SINGLEUSE, &cookie), S_OK);
+    EXPECT_EQ(CoRevokeClassObject(cookie), S_OK);
+    return cookie;
+}
 } // namespace
 
-TEST(DllHost, CreatesObjects)
+TEST(DllHost, CreatesObjectsAndLeavesNothingBehind)
 {
     const ClassRegistration registration({thing, &CreateComponent<Thing>, L"Thing"});
+    const DWORD before = TakeCookie();
     CComPtr<IPropertyBag> object;
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(KMDllHost::CreateInstanceOutOfProcess(0, 0, GUID_NULL, thing, IID_PPV_ARGS(&object)), S_OK);
     EXPECT_EQ(object->Read(nullptr, nullptr, nullptr), S_FALSE);
     CComPtr<IStream> stream;
     EXPECT_EQ(KMDllHost::CreateInstanceOutOfProcess(0, 0, GUID_NULL, thing, IID_PPV_ARGS(&stream)), E_NOINTERFACE);
+    const DWORD after = TakeCookie();
+    EXPECT_EQ(after - before, 4u); // each host had one
+    for (DWORD cookie = before; cookie < after; ++cookie)
+        EXPECT_TRUE(FAILED(CoRevokeClassObject(cookie)));
 }
 
 TEST(DllHost, ToldWhyAHostEnded)

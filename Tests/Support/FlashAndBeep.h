@@ -16,7 +16,7 @@ inline constexpr std::pair<const char*, const char*> UnevenFilms[] = {
     {"15.mkv", "-vf fps=15"},
     {"24.mp4", "-vf fps=24000/1001"},
     {"60.mkv", "-vf fps=60"},
-    {"changing.mkv", "-vf \"select='not(between(t,0.6,1)*mod(n,3))'\" -vsync vfr"},
+    {"changing.mkv", "-vf \"select='not(between(t,0.6,1)*mod(n,3))'\" -fps_mode vfr"},
     {"late picture.mkv", "-vf trim=0.2"},
     {"late sound.mkv", "-af atrim=0.213"},
 };

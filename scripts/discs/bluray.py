@@ -9,9 +9,9 @@ from scenes import encode, run
 
 PACKET, PICTURE = 192, 1800
 H264 = ["-c:v", "libx264", "-preset", "veryfast", "-g", 12, "-bf", 2, "-sc_threshold", 0, "-b_strategy", 0]
-M2TS = ["-f", "mpegts", "-mpegts_m2ts_mode", 1, "-pes_payload_size", 0]
+M2TS = ["-strict", -2, "-f", "mpegts", "-mpegts_m2ts_mode", 1, "-pes_payload_size", 0]
 # The coding type, and format and rate: 576p at 25, and stereo at 48 kHz.
-CODINGS = {"h264": b"\x1b\x73", "ac3": b"\x81\x31", "pcm_bluray": b"\x80\x31"}
+CODINGS = {"h264": b"\x1b\x73", "ac3": b"\x81\x31", "pcm_bluray": b"\x80\x31", "truehd": b"\x83\x31"}
 LANGUAGES = [b"\0\0\0", b"eng", b"ger"]
 
 
@@ -38,8 +38,11 @@ class Clip:
         shutil.copyfile(source, path)
         facts = json.loads(run("ffprobe", "-v", "error", "-of", "json", "-show_entries",
                                "stream=id,codec_name:packet=stream_index,pts,pos,flags", path))
-        self.streams = [(int(stream["id"], 16), CODINGS[stream["codec_name"]] + language)
-                        for stream, language in zip(facts["streams"], LANGUAGES)]
+        # TrueHD is told twice: the library looks for AC-3 beside it.
+        codings = {}
+        for stream in facts["streams"]:
+            codings.setdefault(int(stream["id"], 16), CODINGS[stream["codec_name"]])
+        self.streams = [(pid, coding + language) for (pid, coding), language in zip(codings.items(), LANGUAGES)]
         pictures = [packet for packet in facts["packets"] if packet["stream_index"] == 0]
         self.begin = min(packet["pts"] for packet in pictures) // 2
         self.end = self.begin + len(pictures) * PICTURE
@@ -66,11 +69,11 @@ def entry_points(keys):
 
 
 def play_item(angles, first=0, count=None):
-    """A clip for each angle; some of its pictures."""
+    """A clip for each angle; some of its pictures, or parts of them at both ends."""
     clip = angles[0]
-    begin = clip.begin + first * PICTURE
+    begin = clip.begin + round(first * PICTURE)
     item = clip.name + struct.pack(">HBII12x", 0x11 if angles[1:] else 1, 0, begin,
-                                   begin + count * PICTURE if count else clip.end)
+                                   begin + round(count * PICTURE) if count else clip.end)
     if angles[1:]:
         item += bytes([len(angles), 0]) + b"".join(other.name + b"\0" for other in angles[1:])
     table = struct.pack(">HBB10x", 0, 1, len(clip.streams) - 1)
@@ -102,10 +105,13 @@ def make_bluray(folder):
         film = clip(1, [("red", 46), ("green", 48), ("blue", 56)], ["ac3", "pcm_bluray"])
         parts = [clip(i + 2, [(scene, count)], ["ac3"], first) for i, (scene, count, first) in
                  enumerate([("red", 30, 0), ("green", 46, 30), ("magenta", 46, 30), ("blue", 30, 76)])]
+        lossless = [clip(6, [("red", 46)], ["truehd"]), clip(7, [("green", 96)], ["truehd"])]
     write_playlist(folder, 1, [play_item([film])], [(0, film.begin + first * PICTURE) for first in (0, 46, 94)])
     write_playlist(folder, 2, [play_item(parts[:1]), play_item(parts[1:3]), play_item(parts[3:])],
                    [(i, parts[0].begin) for i in range(3)])
     write_playlist(folder, 3, [play_item([film], 41, 60)], [(0, film.begin + 41 * PICTURE)])
+    write_playlist(folder, 4, [play_item(lossless[:1], 0, 45.17), play_item(lossless[1:], 7.17)],
+                   [(0, lossless[0].begin)])
     write_index(folder)
     run("genisoimage", "-quiet", "-udf", "-o", folder.with_suffix(".iso"), folder)
 

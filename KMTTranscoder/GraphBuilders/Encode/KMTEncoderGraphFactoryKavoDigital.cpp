@@ -66,6 +66,14 @@ public:
                             const wchar_t* wszProfileType, IKMTranscoderProfile* pProfile) override;
 
 private:
+    static HRESULT ApplyHWA(const CProfileWrapper& profileWrapper, IKMTranscoderOptions* pOptions,
+                            IKDProfile* pKDProfile);
+    static HRESULT ApplyCrop(const CProfileWrapper& profileWrapper, IKMTranscoderOptions* pOptions, IPin* pVideoPin,
+                             IKDProfile* pKDProfile);
+    static CComPtr<IPin> AdjustMediaType(IGraphBuilder* pGraph, IKMRTTObjectInfo* pObjectInfo, IPin* pPin);
+    static HRESULT Connect(IGraphBuilder* pGraph, IPin* pPin, IBaseFilter* pKDRendererFilter);
+    static HRESULT ConnectSubpictures(IGraphBuilder* pGraph, bool takesAll, IBaseFilter* pKDRendererFilter,
+                                      PinList& subpicturePinList);
     static HRESULT SetChapters(IKMTranscoderOptions* pOptions, IKDProfile* pKDProfile);
     static HRESULT CollectChapters(IKMTranscoderOptions* pOptions, std::vector<Chapter>& chapters);
     static HRESULT LoadKavoDigitalPlugins(const CProfileWrapper& profileWrapper, IKDProfile* pKDProfile);
@@ -105,79 +113,23 @@ HRESULT CKMTEncoderGraphFactoryKavoDigital::CreateEncoderGraph(IKMTranscoderOpti
     if (ppSinkFilter)
         *ppSinkFilter = nullptr;
 
-    GUID guidProfile = GUID_NULL;
-    CComPtr<IKDProfile> pKDProfile;
-    const auto prepareProfile = [&]() -> HRESULT {
+    hr = [&]() -> HRESULT {
         KM_CHECK_POINTER(pOptions);
         KM_CHECK_POINTER(pObjectInfo);
         KM_CHECK_POINTER(pGraph);
         KM_CHECK_RETVAL(ppSinkFilter);
         KM_CHECK_CONDITION(::IsEqualString(wszProfileType, KMT_PROFILETYPE_KAVODIGITAL_GENERIC), E_INVALIDARG);
 
-        guidProfile = profileWrapper.GetKdProfileType();
+        GUID guidProfile = profileWrapper.GetKdProfileType();
         if (guidProfile == GUID_NULL)
             guidProfile = DefaultProfileId;
+        CComPtr<IKDProfile> pKDProfile;
         KM_CHECK_CALL(KDHelper::GetKDProfiles().CreateProfile(guidProfile, &pKDProfile));
         KM_CHECK_CALL(
             KDHelper::ApplyProfile(profileWrapper, pOptions, pKDProfile, videoPinList.size(), audioPinList.size()));
-
-        CComPtr<IKMTranscoderOptionKavoDigitalHWA> pOptionHWA;
-        if (profileWrapper.GetOldProfile() &&
-            SUCCEEDED(GetOptionById(pOptions, KMT_OPTION_KAVODIGITAL_HWA, &pOptionHWA)))
-        {
-            CComBSTR bstrKey, bstrValue;
-            KM_CHECK_CALL(pOptionHWA->GetUsingHWA(&bstrKey, &bstrValue));
-            KM_CHECK_CALL(KDHelper::SetHWA(pKDProfile, bstrKey, bstrValue));
-        }
-        return S_OK;
-    };
-
-    // The option has margins, the encoder takes edges.
-    const auto applyCrop = [&]() -> HRESULT {
-        CComPtr<IKMTranscoderOptionCrop> pOptionCrop;
-        LONG lCropTop = 0, lCropLeft = 0, lCropBottom = 0, lCropRight = 0, lVideoWidth = 0, lVideoHeight = 0;
-        KM_CHECK_CALL(GetOptionById(pOptions, KMT_OPTION_CROP, &pOptionCrop));
-        KM_CHECK_CALL(pOptionCrop->GetCropRect(&lCropTop, &lCropLeft, &lCropBottom, &lCropRight));
-        if (!lCropTop && !lCropLeft && !lCropBottom && !lCropRight)
-            return S_OK;
-        IPin* const pVideoPin = videoPinList.front();
-        KM_CHECK_CALL(DirectShowHelper::GetVideoDimension(pVideoPin, lVideoWidth, lVideoHeight));
-        if (lCropRight < 0 || lCropBottom < 0)
-            return E_INVALIDARG; // edges outside the picture
-        const RECT edges = GraphBuilders::GetCropRectangle({lCropTop, lCropLeft, lCropBottom, lCropRight}, lVideoWidth,
-                                                           lVideoHeight, profileWrapper.GetFramePlacement());
-        lCropRight = edges.right;
-        lCropBottom = edges.bottom;
-        KM_CHECK_CALL(
-            KDHelper::SetCroppingRectangle(profileWrapper, pKDProfile, lCropTop, lCropLeft, lCropRight, lCropBottom));
-        return S_OK;
-    };
-
-    // Pictures with other than square pixels pass a filter that tells their aspect; without it they go as they are.
-    const auto adjustMediaType = [&](CComPtr<IPin> pPin) {
-        LONG x = 0, y = 0;
-        bool differs = false;
-        CComPtr<IBaseFilter> pMediaTypeAdjustment;
-        CComPtr<IPin> pOutPin;
-        if (!GetSourceDisplayAspectRatio(pObjectInfo, &x, &y, &differs) || !differs ||
-            FAILED(
-                KM_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, KavoDigital::CLSID_KavoDigital_MediaTypeAdjustment,
-                                                           L"Media Type Adjustment", &pMediaTypeAdjustment))))
-            return pPin;
-        if (const CComQIPtr<IKDCrop> pCrop(pMediaTypeAdjustment); pCrop)
-            pCrop->SetCropRectangle(nullptr, x, y);
-        if (SUCCEEDED(KM_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(
-                pGraph, pPin, pMediaTypeAdjustment, MEDIATYPE_NULL))) &&
-            SUCCEEDED(KM_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pMediaTypeAdjustment, PINDIR_OUTPUT,
-                                                                                   MEDIATYPE_NULL, &pOutPin))))
-            return pOutPin;
-        return pPin;
-    };
-
-    hr = [&]() -> HRESULT {
-        KM_TRY(prepareProfile());
+        KM_TRY(ApplyHWA(profileWrapper, pOptions, pKDProfile));
         if (!videoPinList.empty())
-            KM_TRY(applyCrop());
+            KM_TRY(ApplyCrop(profileWrapper, pOptions, videoPinList.front(), pKDProfile));
         KM_CHECK_CALL(LoadKavoDigitalPlugins(profileWrapper, pKDProfile));
 
         CComPtr<IBaseFilter> pKDRendererFilter;
@@ -196,34 +148,97 @@ HRESULT CKMTEncoderGraphFactoryKavoDigital::CreateEncoderGraph(IKMTranscoderOpti
             KM_TRY(KMRuntimeLogger::CheckCall(pKDRenderer->SetSync(KavoDigital::SyncMode_Off),
                                               L"pKDRenderer->SetSync(KavoDigital::IKDRenderer::SyncMode_Off)"));
 
-        const auto connect = [&](IPin* pPin) -> HRESULT {
-            KM_CHECK_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorTypeDirect(
-                pGraph, pPin, pKDRendererFilter, MEDIATYPE_NULL));
-            return S_OK;
-        };
         for (const CComPtr<IPin>& pPin : videoPinList)
-            KM_TRY(connect(adjustMediaType(pPin)));
+            KM_TRY(Connect(pGraph, AdjustMediaType(pGraph, pObjectInfo, pPin), pKDRendererFilter));
         for (const CComPtr<IPin>& pPin : audioPinList)
-            KM_TRY(connect(pPin));
-
-        HRESULT hrSubpictures = S_OK;
-        const PinList candidates = std::exchange(subpicturePinList, {});
-        for (auto pin = candidates.begin(); pin != candidates.end() && SUCCEEDED(hrSubpictures); ++pin)
-        {
-            VARIANT_BOOL isSubtitle = VARIANT_FALSE;
-            if ((FAILED(IsSubtitlePin(*pin, &isSubtitle)) || !isSubtitle) && !IsSubpictureProfile(guidProfile))
-                continue;
-            hrSubpictures = connect(*pin);
-            if (SUCCEEDED(hrSubpictures))
-                subpicturePinList.push_back(*pin);
-        }
-        KM_TRY(hrSubpictures);
+            KM_TRY(Connect(pGraph, pPin, pKDRendererFilter));
+        KM_TRY(ConnectSubpictures(pGraph, IsSubpictureProfile(guidProfile), pKDRendererFilter, subpicturePinList));
 
         KM_CHECK_CALL(pKDRenderer->SetPreview(FALSE));
         KM_CHECK_CALL(pKDRendererFilter.QueryInterface(ppSinkFilter));
         return S_OK;
     }();
     return hr;
+}
+
+HRESULT CKMTEncoderGraphFactoryKavoDigital::ApplyHWA(const CProfileWrapper& profileWrapper,
+                                                     IKMTranscoderOptions* pOptions, IKDProfile* pKDProfile)
+{
+    CComPtr<IKMTranscoderOptionKavoDigitalHWA> pOptionHWA;
+    if (!profileWrapper.GetOldProfile() || FAILED(GetOptionById(pOptions, KMT_OPTION_KAVODIGITAL_HWA, &pOptionHWA)))
+        return S_OK;
+    CComBSTR bstrKey, bstrValue;
+    KM_CHECK_CALL(pOptionHWA->GetUsingHWA(&bstrKey, &bstrValue));
+    KM_CHECK_CALL(KDHelper::SetHWA(pKDProfile, bstrKey, bstrValue));
+    return S_OK;
+}
+
+// The option has margins, the encoder takes edges.
+HRESULT CKMTEncoderGraphFactoryKavoDigital::ApplyCrop(const CProfileWrapper& profileWrapper,
+                                                      IKMTranscoderOptions* pOptions, IPin* pVideoPin,
+                                                      IKDProfile* pKDProfile)
+{
+    CComPtr<IKMTranscoderOptionCrop> pOptionCrop;
+    LONG lCropTop = 0, lCropLeft = 0, lCropBottom = 0, lCropRight = 0, lVideoWidth = 0, lVideoHeight = 0;
+    KM_CHECK_CALL(GetOptionById(pOptions, KMT_OPTION_CROP, &pOptionCrop));
+    KM_CHECK_CALL(pOptionCrop->GetCropRect(&lCropTop, &lCropLeft, &lCropBottom, &lCropRight));
+    if (!lCropTop && !lCropLeft && !lCropBottom && !lCropRight)
+        return S_OK;
+    KM_CHECK_CALL(DirectShowHelper::GetVideoDimension(pVideoPin, lVideoWidth, lVideoHeight));
+    if (lCropRight < 0 || lCropBottom < 0)
+        return E_INVALIDARG; // edges outside the picture
+    const RECT edges = GraphBuilders::GetCropRectangle({lCropTop, lCropLeft, lCropBottom, lCropRight}, lVideoWidth,
+                                                       lVideoHeight, profileWrapper.GetFramePlacement());
+    lCropRight = edges.right;
+    lCropBottom = edges.bottom;
+    KM_CHECK_CALL(
+        KDHelper::SetCroppingRectangle(profileWrapper, pKDProfile, lCropTop, lCropLeft, lCropRight, lCropBottom));
+    return S_OK;
+}
+
+// Pictures with other than square pixels pass a filter that tells their aspect; without it they go as they are.
+CComPtr<IPin> CKMTEncoderGraphFactoryKavoDigital::AdjustMediaType(IGraphBuilder* pGraph, IKMRTTObjectInfo* pObjectInfo,
+                                                                  IPin* pPin)
+{
+    LONG x = 0, y = 0;
+    bool differs = false;
+    CComPtr<IBaseFilter> pMediaTypeAdjustment;
+    CComPtr<IPin> pOutPin;
+    if (!GetSourceDisplayAspectRatio(pObjectInfo, &x, &y, &differs) || !differs ||
+        FAILED(KM_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, KavoDigital::CLSID_KavoDigital_MediaTypeAdjustment,
+                                                          L"Media Type Adjustment", &pMediaTypeAdjustment))))
+        return pPin;
+    if (const CComQIPtr<IKDCrop> pCrop(pMediaTypeAdjustment); pCrop)
+        pCrop->SetCropRectangle(nullptr, x, y);
+    if (SUCCEEDED(KM_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(
+            pGraph, pPin, pMediaTypeAdjustment, MEDIATYPE_NULL))) &&
+        SUCCEEDED(KM_CALL(DirectShowHelper::FindFirstUnconnectedPinByMajorType(pMediaTypeAdjustment, PINDIR_OUTPUT,
+                                                                               MEDIATYPE_NULL, &pOutPin))))
+        return pOutPin;
+    return pPin;
+}
+
+HRESULT CKMTEncoderGraphFactoryKavoDigital::Connect(IGraphBuilder* pGraph, IPin* pPin, IBaseFilter* pKDRendererFilter)
+{
+    KM_CHECK_CALL(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorTypeDirect(pGraph, pPin, pKDRendererFilter,
+                                                                                     MEDIATYPE_NULL));
+    return S_OK;
+}
+
+// The list keeps those that were connected.
+HRESULT CKMTEncoderGraphFactoryKavoDigital::ConnectSubpictures(IGraphBuilder* pGraph, bool takesAll,
+                                                               IBaseFilter* pKDRendererFilter,
+                                                               PinList& subpicturePinList)
+{
+    for (const CComPtr<IPin>& pPin : std::exchange(subpicturePinList, {}))
+    {
+        VARIANT_BOOL isSubtitle = VARIANT_FALSE;
+        if (!takesAll && (FAILED(IsSubtitlePin(pPin, &isSubtitle)) || !isSubtitle))
+            continue;
+        KM_TRY(Connect(pGraph, pPin, pKDRendererFilter));
+        subpicturePinList.push_back(pPin);
+    }
+    return S_OK;
 }
 
 bool CKMTEncoderGraphFactoryKavoDigital::GetSourceDisplayAspectRatio(IKMRTTObjectInfo* pObjectInfo, LONG* x, LONG* y,

@@ -148,10 +148,13 @@ HRESULT CKMTSourceGraphFactoryTimeline::SetEffectsPath(IKMTObjectInfoExtensionTi
     return KM_CALL(pConfigPath->PutPath(bstrKaeEffectsBasePath));
 }
 
-// The groups get the profile's formats; a size that the profile leaves open is the timeline's.
+// The groups get the profile's formats, each with sound that of its own stream; what the profile leaves open is the
+// timeline's.
 HRESULT CKMTSourceGraphFactoryTimeline::ConfigTimeline(IKaTimeline* pTimeline, CProfileWrapper& profileWrapper)
 {
-    LONG lGroupCount = 0;
+    // KavoDigital profiles have no such setting.
+    const bool keepsRate = !profileWrapper.IsKdProfile() && profileWrapper.GetFramerateConversion() == KaFramerate_None;
+    LONG lGroupCount = 0, lSoundStream = 0;
     KM_CHECK_CALL(pTimeline->get_GroupsCount(&lGroupCount));
     for (LONG i = 0; i < lGroupCount; ++i)
     {
@@ -169,15 +172,16 @@ HRESULT CKMTSourceGraphFactoryTimeline::ConfigTimeline(IKaTimeline* pTimeline, C
                 sTLOutputFormat.height = height;
             else
                 profileWrapper.SetHeight(sTLOutputFormat.height);
-            sTLOutputFormat.timePerFrame = profileWrapper.GetAvgTimePerFrame();
+            sTLOutputFormat.timePerFrame = keepsRate ? 0 : profileWrapper.GetAvgTimePerFrame();
         }
         else if (profileWrapper.IsAudioPassThrough(0))
             continue;
         else if (sTLOutputFormat.kind == KaTimelineGroup_Audio)
         {
-            sTLOutputFormat.bitsPerSample = profileWrapper.GetBitsPerSample(0);
-            sTLOutputFormat.channels = profileWrapper.GetChannels(0);
-            sTLOutputFormat.sampleRate = profileWrapper.GetSampleRate(0);
+            sTLOutputFormat.bitsPerSample = profileWrapper.GetBitsPerSample(lSoundStream);
+            sTLOutputFormat.channels = profileWrapper.GetChannels(lSoundStream);
+            sTLOutputFormat.sampleRate = profileWrapper.GetSampleRate(lSoundStream);
+            ++lSoundStream;
         }
         KM_CHECK_CALL(pTimelineGroup->put_OutputFormat(sTLOutputFormat));
     }

@@ -4,6 +4,8 @@
 #include <KavoServices.h>
 #include <atlcom.h>
 
+#include <utility>
+
 namespace
 {
 // The value of a parameter in a text of the form " Name=value Other=\"a value\""; names ignore case.
@@ -43,6 +45,8 @@ public:
     {
         if (out)
             *out = nullptr;
+        if (singleUse)
+            CoRevokeClassObject(std::exchange(singleUse, 0));
         return outer ? CLASS_E_NOAGGREGATION : GetUnknown()->QueryInterface(id, out);
     }
     HRESULT LockServer(BOOL) override { return S_OK; }
@@ -70,6 +74,8 @@ public:
         result->punkVal = object.Detach();
         return S_OK;
     }
+
+    DWORD singleUse = 0; // the registration that the first use takes away
 };
 
 DWORD RunHost(const std::wstring& commandLine)
@@ -77,10 +83,10 @@ DWORD RunHost(const std::wstring& commandLine)
     const std::wstring factory = FindParameter(commandLine, L"FactoryCLSID");
     CLSID clsid{};
     HRESULT hr = CLSIDFromString(factory.c_str(), &clsid);
-    CComPtr<IUnknown> classObject;
+    CComObjectNoLock<Host>* host = nullptr;
     if (SUCCEEDED(hr))
-        hr = CComCreator<CComObjectNoLock<Host>>::CreateInstance(nullptr, IUnknown::iid,
-                                                                 reinterpret_cast<void**>(&classObject));
+        hr = CComObjectNoLock<Host>::Construct(&host);
+    const CComPtr<IUnknown> classObject(host ? host->GetUnknown() : nullptr);
     const bool shared = FindParameter(commandLine, L"RegCls") == L"1";
     DWORD cookie = 0;
     if (SUCCEEDED(hr))
@@ -88,6 +94,7 @@ DWORD RunHost(const std::wstring& commandLine)
                                    shared ? REGCLS_MULTIPLEUSE : REGCLS_SINGLEUSE, &cookie);
     if (FAILED(hr))
         return static_cast<DWORD>(hr);
+    host->singleUse = shared ? 0 : cookie;
     // The registration stays: a single use takes it away, a shared host serves until the process ends.
     if (const HANDLE ready = OpenEventW(0, FALSE, (L"KMDllHost.exe." + factory).c_str()))
     {

@@ -7,7 +7,14 @@
 
 #include <algorithm>
 #include <deque>
+#include <filesystem>
 #include <fstream>
+#include <sstream>
+
+extern "C"
+{
+#include <libavutil/intreadwrite.h>
+}
 
 namespace Services
 {
@@ -17,6 +24,7 @@ constexpr char Formats[] = "srt,ass,webvtt,microdvd,subviewer,subviewer1,sami,re
                            "vplayer,aqtitle,vobsub,mpeg"; // the last holds the pictures of VobSub
 constexpr double DefaultDuration = 3000;                  // milliseconds, where a file doesn't tell
 constexpr double LastTime = 1e12;                         // milliseconds
+constexpr uintmax_t LongestFile = 100'000'000;            // bytes; the largest scripts are full of drawings
 
 struct Item : KaSubtitleItem
 {
@@ -79,16 +87,36 @@ void RemoveFonts(std::string& text)
     }
 }
 
-// An index names its pictures by its own path, so the library opens the files. But its reader of WebVTT ends at blocks
-// without times, such as those of styles: it gets the others.
-std::string GetAddress(const std::wstring& path)
+// The library's reader of UTF-16 loses bytes behind a bare line feed. Only some files begin with a mark.
+std::string MakeUtf8(std::string text)
 {
-    const std::string utf8 = Utf8FromWide(path);
-    std::ifstream file(utf8);
+    const bool isBigEndian = text.starts_with("\xFE\xFF") || (text.size() > 1 && !text[0] && text[1]);
+    const bool isLittleEndian = text.starts_with("\xFF\xFE") || (text.size() > 1 && text[0] && !text[1]);
+    if (!isBigEndian && !isLittleEndian)
+        return text;
+    std::wstring wide;
+    size_t at = 0;
+    const auto take = [&]() -> uint32_t {
+        const char* const unit = text.data() + std::exchange(at, at + 2);
+        return at > text.size() ? 0 : isBigEndian ? AV_RB16(unit) : AV_RL16(unit);
+    };
+    while (at + 1 < text.size())
+    {
+        uint32_t character = 0;
+        GET_UTF16(character, take(), continue;)
+        wide += static_cast<wchar_t>(character);
+    }
+    return Utf8FromWide(wide);
+}
+
+// The library's reader of WebVTT ends at blocks without times, such as those of styles: it gets the others.
+std::string LeaveOutStyles(const std::string& text)
+{
+    std::istringstream file(text);
     std::string line, block, kept;
     std::getline(file, line);
     if (line.find("WEBVTT") > 3) // behind a mark of three bytes, or none
-        return "file:" + utf8;
+        return text;
     kept = line + "\n";
     for (bool isThere = true; isThere;)
     {
@@ -102,7 +130,19 @@ std::string GetAddress(const std::wstring& path)
             kept += "\n" + block;
         block.clear();
     }
-    return Media::MakeDataAddress(kept);
+    return kept;
+}
+
+// The library opens the files itself, for an index names its pictures by its own path, unless it can't read them.
+std::string GetAddress(const std::wstring& path)
+{
+    const std::string utf8 = Utf8FromWide(path);
+    std::error_code none;
+    Media::Check(std::filesystem::file_size(utf8, none) <= LongestFile ? 0 : AVERROR_INVALIDDATA);
+    std::ostringstream text;
+    text << std::ifstream(utf8, std::ios::binary).rdbuf();
+    const std::string readable = LeaveOutStyles(MakeUtf8(text.str()));
+    return readable == text.view() ? "file:" + utf8 : Media::MakeDataAddress(readable);
 }
 
 void ReadTrack(const std::wstring& path, Track& track)
@@ -132,7 +172,7 @@ void ReadTrack(const std::wstring& path, Track& track)
     {
         Media::Subtitle subtitle;
         if (packet->stream_index != 0 || packet->pts == AV_NOPTS_VALUE || packet->size <= 0 ||
-            static_cast<size_t>(packet->size) > Media::SubtitleText::LongestText || !texts.Decode(*packet, subtitle))
+            !texts.Decode(*packet, subtitle))
             continue;
         Event event{static_cast<double>(packet->pts), static_cast<double>(packet->duration), {}, {}};
         if (!isPicture)

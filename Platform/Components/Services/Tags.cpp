@@ -38,9 +38,22 @@ using Start = decltype(GetStartType(&TagLib::IOStream::removeBlock));
 class StreamFile : public TagLib::IOStream
 {
 public:
-    explicit StreamFile(IStream* stream) : m_stream(stream) {}
+    explicit StreamFile(IStream* stream) : m_stream(stream)
+    {
+        ULARGE_INTEGER end{};
+        Keep(m_stream->Seek({0}, STREAM_SEEK_END, &end));
+        m_end = static_cast<long>(end.QuadPart);
+    }
     HRESULT Result() const { return m_result; }
-    bool IsChanged() const { return m_isChanged; }
+    // Takes all changes back, the last one first. False when the file isn't what it was.
+    bool Restore()
+    {
+        const HRESULT result = std::exchange(m_result, m_isBroken ? E_FAIL : S_OK);
+        const std::vector<Change> changes = std::exchange(m_changes, {});
+        for (auto change = changes.rbegin(); change != changes.rend(); ++change)
+            Replace(change->start, change->size, change->before);
+        return SUCCEEDED(std::exchange(m_result, result));
+    }
 
     TagLib::FileName name() const override { return ""; }
     bool readOnly() const override { return false; }
@@ -48,117 +61,160 @@ public:
     long tell() const override { return m_position; }
     void seek(long offset, Position origin) override
     {
-        const long base = origin == Beginning ? 0 : origin == Current ? m_position : length();
+        const long base = origin == Beginning ? 0 : origin == Current ? m_position : m_end;
         m_position = std::max(0L, base + offset);
     }
-    long length() override
-    {
-        ULARGE_INTEGER end{};
-        Keep(m_stream->Seek({0}, STREAM_SEEK_END, &end));
-        return static_cast<long>(end.QuadPart);
-    }
+    long length() override { return m_end; }
     TagLib::ByteVector readBlock(unsigned long size) override
     {
-        const auto left = static_cast<unsigned long>(std::clamp(length() - m_position, 0L, long{INT32_MAX}));
+        const auto left = static_cast<unsigned long>(std::clamp(m_end - m_position, 0L, long{INT32_MAX}));
         TagLib::ByteVector data(static_cast<unsigned>(std::min(size, left)));
-        data.resize(Read(m_position, data.data(), data.size()));
+        data.resize(static_cast<unsigned>(Read(m_position, data.data(), data.size())));
         m_position += data.size();
         return data;
     }
     void writeBlock(const TagLib::ByteVector& data) override
     {
-        Extend(m_position + long{data.size()});
-        Write(m_position, data.data(), data.size());
+        Replace(m_position, data.size(), {data.data(), data.size()});
         m_position += data.size();
     }
     void insert(const TagLib::ByteVector& data, Start start, unsigned long replaced) override
     {
-        MoveRest(static_cast<long>(start + replaced), static_cast<long>(start + data.size()));
-        m_position = static_cast<long>(start);
-        writeBlock(data);
+        Replace(static_cast<long>(start), static_cast<long>(replaced), {data.data(), data.size()});
+        m_position = static_cast<long>(start) + data.size();
     }
     void removeBlock(Start start, unsigned long size) override
     {
-        MoveRest(static_cast<long>(start + size), static_cast<long>(start));
+        Replace(static_cast<long>(start), static_cast<long>(size), {});
     }
-    void truncate(long size) override
-    {
-        if (SUCCEEDED(m_result))
-            Keep(m_stream->SetSize({static_cast<ULONGLONG>(size)}));
-        m_isChanged |= SUCCEEDED(m_result);
-    }
+    void truncate(long size) override { Replace(size, m_end - size, {}); }
 
 private:
+    // So many bytes stand where these were.
+    struct Change
+    {
+        long start, size;
+        std::string before;
+        bool MovesNothing() const { return size == std::ssize(before); }
+    };
+
     void Keep(HRESULT hr)
     {
         if (SUCCEEDED(m_result))
             m_result = hr;
     }
-    unsigned Read(long position, char* data, unsigned size)
+    long Read(long position, char* data, size_t size)
     {
-        unsigned done = 0;
+        size_t done = 0;
         Keep(m_stream->Seek({position}, STREAM_SEEK_SET, nullptr));
         for (ULONG part = 1; SUCCEEDED(m_result) && part > 0 && done < size; done += part)
         {
             part = 0;
-            Keep(m_stream->Read(data + done, size - done, &part));
+            Keep(m_stream->Read(data + done, static_cast<ULONG>(size - done), &part));
         }
-        return done;
+        return static_cast<long>(done);
     }
-    void Write(long position, const char* data, unsigned size)
+    void Write(long position, std::string_view data)
     {
         if (SUCCEEDED(m_result))
             Keep(m_stream->Seek({position}, STREAM_SEEK_SET, nullptr));
-        for (ULONG done = 0, part = 0; SUCCEEDED(m_result) && done < size; done += part)
+        for (ULONG part = 0; SUCCEEDED(m_result) && !data.empty(); data.remove_prefix(part))
         {
-            m_isChanged = true;
             part = 0;
-            Keep(m_stream->Write(data + done, size - done, &part));
+            Keep(m_stream->Write(data.data(), static_cast<ULONG>(data.size()), &part));
             if (!part)
                 Keep(STG_E_MEDIUMFULL);
         }
     }
-    // Takes the room before anything is moved: a file that was only made longer can still find the disk full later.
-    void Extend(long size)
+    void SetEnd(long end)
     {
-        const long end = length();
-        const std::vector<char> zeros(static_cast<size_t>(std::clamp(size - end, 0L, 1L << 20)));
-        if (zeros.empty() || FAILED(m_result))
-            return;
-        const bool wasChanged = m_isChanged;
-        for (long at = end; SUCCEEDED(m_result) && at < size; at += static_cast<long>(zeros.size()))
-            Write(at, zeros.data(), static_cast<unsigned>(std::min(size - at, static_cast<long>(zeros.size()))));
-        if (SUCCEEDED(m_result))
-            return;
-        m_stream->SetSize({static_cast<ULONGLONG>(end)});
-        m_isChanged = wasChanged || length() != end;
-    }
-    // What stands from one place to the end begins at another one afterwards.
-    void MoveRest(long from, long to)
-    {
-        const long count = std::max(0L, length() - from);
-        std::vector<char> block(static_cast<size_t>(std::min(count, 1L << 20)));
-        if (to > from)
-            Extend(to + count);
-        else if (to < from) // nothing is moved in a stream that can't be cut afterwards
-            Keep(m_stream->SetSize({static_cast<ULONGLONG>(length())}));
-        for (long done = 0; SUCCEEDED(m_result) && from != to && done < count;)
-        {
-            const long part = std::min(count - done, static_cast<long>(block.size()));
-            const long offset = to > from ? count - done - part : done; // from the end when it moves there
-            if (Read(from + offset, block.data(), static_cast<unsigned>(part)) < part)
-                Keep(STG_E_READFAULT);
-            Write(to + offset, block.data(), static_cast<unsigned>(part));
-            done += part;
-        }
-        if (to < from)
-            truncate(to + count);
+        Keep(m_stream->SetSize({static_cast<ULONGLONG>(end)}));
+        m_end = end;
     }
 
+    // Every change of the file. What stands behind the replaced bytes moves with them.
+    void Replace(long start, long replaced, std::string_view data)
+    {
+        const long size = std::ssize(data), from = std::min(start, m_end);
+        const long rest = std::clamp(start + replaced, from, m_end), count = m_end - rest; // what moves
+        Change change{from, start + size - from, std::string(static_cast<size_t>(rest - from), '\0')};
+        if (Read(from, change.before.data(), change.before.size()) < rest - from)
+            Keep(STG_E_READFAULT);
+        const long end = start + size + count;
+        if (end > m_end)
+            TakeRoom(end);
+        else if (end < m_end && SUCCEEDED(m_result)) // nothing is moved in a stream that can't be cut afterwards
+            SetEnd(m_end);
+        if (FAILED(m_result))
+            return; // the file is as it was
+
+        MoveBytes(rest, start + size, count);
+        m_isBroken |= FAILED(m_result);
+        if (constexpr long smallest = 64; change.MovesNothing() && size > smallest)
+            start += LeaveOutSame(change, data);
+        Remember(std::move(change));
+        Write(start, data);
+        if (end < m_end && SUCCEEDED(m_result))
+            SetEnd(end);
+    }
+    // Before anything is moved: a file that was only made longer can still find the disk full later.
+    void TakeRoom(long end)
+    {
+        const std::string zeros(static_cast<size_t>(std::min(end - m_end, MostBytes)), '\0');
+        for (long at = m_end; SUCCEEDED(m_result) && at < end; at += std::ssize(zeros))
+            Write(at, std::string_view(zeros).substr(0, static_cast<size_t>(end - at)));
+        if (SUCCEEDED(m_result))
+            m_end = end;
+        else
+            m_isBroken |= FAILED(m_stream->SetSize({static_cast<ULONGLONG>(m_end)}));
+    }
+    void MoveBytes(long from, long to, long count)
+    {
+        std::string block(static_cast<size_t>(from == to ? 0 : std::min(count, MostBytes)), '\0');
+        for (long done = 0; SUCCEEDED(m_result) && from != to && done < count;)
+        {
+            const long part = std::min(count - done, std::ssize(block));
+            const long offset = to > from ? count - done - part : done; // from the end when it moves there
+            if (Read(from + offset, block.data(), static_cast<size_t>(part)) < part)
+                Keep(STG_E_READFAULT);
+            Write(to + offset, std::string_view(block).substr(0, static_cast<size_t>(part)));
+            done += part;
+        }
+    }
+    // All pages of an Ogg file come again whole, for a number in their head. Returns what is left out in front.
+    static long LeaveOutSame(Change& change, std::string_view& data)
+    {
+        const auto front = std::ranges::mismatch(change.before, data).in1 - change.before.begin();
+        change.before.erase(0, static_cast<size_t>(front));
+        data.remove_prefix(static_cast<size_t>(front));
+        while (!data.empty() && data.back() == change.before.back())
+        {
+            data.remove_suffix(1);
+            change.before.pop_back();
+        }
+        change.start += front;
+        change.size = std::ssize(data);
+        return front;
+    }
+    // Tables are written number by number.
+    void Remember(Change change)
+    {
+        Change* const last = m_changes.empty() ? nullptr : &m_changes.back();
+        if (last && last->MovesNothing() && change.MovesNothing() && last->start + last->size == change.start)
+        {
+            last->size += change.size;
+            last->before += change.before;
+        }
+        else
+            m_changes.push_back(std::move(change));
+    }
+
+    static constexpr long MostBytes = 1 << 20; // at once
     CComPtr<IStream> m_stream;
-    long m_position = 0;
+    long m_position = 0, m_end = 0;
     HRESULT m_result = S_OK;
-    bool m_isChanged = false;
+    std::vector<Change> m_changes;
+    bool m_isBroken = false; // by half a change, which can't be taken back
 };
 
 // ------------------------------------------------------------------------------------------------------------ formats
@@ -342,7 +398,7 @@ template <class Function> HRESULT UseTags(IStream* stream, const Media::MediaFac
     if (!file)
         return HRESULT_FROM_WIN32(ERROR_UNSUPPORTED_TYPE);
     const HRESULT hr = file->isValid() ? function(*file) : HRESULT_FROM_WIN32(ERROR_INVALID_DATA);
-    if (bytes.IsChanged() && (FAILED(hr) || FAILED(bytes.Result())))
+    if ((FAILED(hr) || FAILED(bytes.Result())) && !bytes.Restore())
         return KAMETADATA_E_FILE_DAMAGED;
     return FAILED(bytes.Result()) ? bytes.Result() : hr;
 }

@@ -207,6 +207,47 @@ TEST_F(FileTranscoder, ACallbackWaitsForTheEndOfAnotherOne)
     EXPECT_EQ(JobResults(), Names{"Aborted"});
 }
 
+TEST_F(FileTranscoder, TheFirstOfTwoToFinishHasTheTarget)
+{
+    std::string sounds[2];
+    for (size_t i = 0; i < 2; ++i)
+    {
+        const std::string name = std::to_string(i);
+        std::filesystem::create_directory(folder.Path(name));
+        sounds[i] = folder.Make(name + "/a.flac", "-f lavfi -i sine=duration=300 -metadata title=" + name);
+    }
+    for (const size_t first : {0, 1})
+    {
+        TranscoderDriver both[2]; // in the order of their starts
+        for (size_t i = 0; i < 2; ++i)
+        {
+            ASSERT_NO_FATAL_FAILURE(both[i].Create(kind));
+            both[i].SetTargetFolder(folder.WidePath("out"));
+            files = both[i].Source<IKMTranscoderConfiguratorSourceFilesList>(KMT_CONFIGURATOR_SOURCE_FILESLIST);
+            ASSERT_EQ(Add(sounds[i]), S_OK);
+            both[i]
+                .Option<IKMTranscoderOptionGenericProfile>(0, KMT_OPTION_GENERICPROFILE)
+                ->SetProfile(MakeGenericProfile(KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC));
+            ASSERT_EQ(both[i].transcoder->StartTranscoder(), S_OK);
+            both[i].WaitForProgress();
+            both[i].transcoder->Pause();
+        }
+        Sleep(300); // the jobs look for requests every 200 ms
+        for (const size_t i : {first, 1 - first})
+        {
+            EXPECT_EQ(both[i].JobResults(), Names{"Running"});
+            both[i].transcoder->Resume();
+            EXPECT_TRUE(Eventually([&] { return HasEnded(both[i].AllJobs()); }));
+            EXPECT_EQ(both[i].JobResults(), Names{i == first ? "Finished" : "Failed 10"});
+            both[i].transcoder->CancelTranscoder();
+        }
+        EXPECT_EQ(Files(), Names{"a.wma"});
+        EXPECT_EQ(AskAbout(Out("a.wma"), "format_tags=title"), std::to_string(first));
+        EXPECT_NEAR(SecondsOfSound(Out("a.wma")), 300, 0.1);
+        std::filesystem::remove(Out("a.wma"));
+    }
+}
+
 TEST_F(FileTranscoder, GoesOnAfterACancelInTheMiddleOfTheList)
 {
     const std::string sound = MakeSound("song.wav");

@@ -226,11 +226,13 @@ TEST(JobEngine, PauseHoldsTheNextStep)
     EXPECT_TRUE(Eventually([&] { return RootState(transcoder) == TranscoderJobState_Finished; }));
     EXPECT_EQ(transcoder->steps.size(), 6);
 
-    ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
-    EXPECT_TRUE(Eventually([&] { return transcoder->IsPauseRequested(); }));
-    EXPECT_TRUE(isHeld(3));
-    transcoder->CancelTranscoder();
-    EXPECT_EQ(transcoder->steps.size(), 3);
+    for (int i = 0; i < 200; ++i) // a cancel never lets the held one begin
+    {
+        ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
+        EXPECT_TRUE(Eventually([&] { return transcoder->IsPauseRequested(); }));
+        transcoder->CancelTranscoder();
+        ASSERT_EQ(transcoder->steps.size(), 3);
+    }
 }
 
 TEST(JobEngine, PauseAndCancelNeverBlockEachOther)

@@ -46,6 +46,56 @@ TEST(TargetFile, TakesThePlaceOfTheFileBehindALink)
     EXPECT_FALSE(PathFileExistsW((folder / L"real/unfinished 2.wav").c_str()));
 }
 
+// Whoever finishes first has the name. The other one, and whoever is cancelled, leave that file alone.
+TEST(TargetFile, LeavesWhatOthersHaveFinished)
+{
+    for (const bool hasEarlier : {false, true})
+        for (const size_t first : {0, 1})
+            for (const bool isCancelled : {false, true})
+            {
+                SCOPED_TRACE(testing::Message() << hasEarlier << first << isCancelled);
+                const TempFolder folder;
+                const std::wstring path = folder / L"a.wav";
+                if (hasEarlier)
+                    folder.Write(L"a.wav", "earlier");
+                CTargetFile jobs[] = {CTargetFile(path), CTargetFile(path)};
+                for (CTargetFile& job : jobs)
+                {
+                    ASSERT_EQ(job.Prepare(), S_OK);
+                    std::ofstream(Utf8FromWide(job.GetWritePath())) << &job - jobs;
+                }
+                CTargetFile& other = jobs[1 - first];
+                if (isCancelled)
+                    other.Discard();
+                EXPECT_EQ(jobs[first].Keep(), S_OK);
+                if (!isCancelled)
+                {
+                    EXPECT_TRUE(FAILED(other.Keep()));
+                    other.Discard();
+                }
+                EXPECT_EQ(ReadBytes(path), std::to_string(first));
+                EXPECT_EQ(NamesIn(folder.Path()), std::vector<std::string>{"a.wav"});
+            }
+}
+
+TEST(TargetFile, KnowsAClosedFileAgain)
+{
+    const TempFolder folder;
+    CTargetFile lost(folder / L"a.wav"), kept(folder / L"b.wav");
+    for (CTargetFile* const part : {&lost, &kept})
+    {
+        ASSERT_EQ(part->Prepare(), S_OK);
+        std::ofstream(Utf8FromWide(part->GetWritePath())) << "ours";
+        part->Close();
+        EXPECT_TRUE(part->IsThere());
+    }
+    std::filesystem::rename(folder.Write("new", "somebody else's"), folder.Path("a.wav"));
+    EXPECT_FALSE(lost.IsThere());
+    lost.Discard();
+    EXPECT_EQ(kept.Keep(), S_OK);
+    EXPECT_EQ(NamesIn(folder.Path()), (std::vector<std::string>{"a.wav", "b.wav"}));
+}
+
 TEST(TargetFile, RefusesPipesAndFoldersAndLeavesThem)
 {
     const TempFolder folder;

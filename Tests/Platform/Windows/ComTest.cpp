@@ -263,6 +263,17 @@ TEST_F(Registry, KeepsKeysAndValues)
     EXPECT_EQ(Value(HKEY_LOCAL_MACHINE, L"SOFTWARE\\Kavo\\Log", L""), L"<no key>");
 }
 
+TEST_F(Registry, ReplacesNoFileThatCannotBeRead)
+{
+    const std::filesystem::path file = m_folder.Path() / "new/registry";
+    std::filesystem::create_directory(file.parent_path());
+    std::filesystem::create_symlink(file, file);
+    HKEY key = nullptr;
+    EXPECT_NE(RegCreateKeyExW(HKEY_LOCAL_MACHINE, L"A", 0, nullptr, 0, KEY_WRITE, nullptr, &key, nullptr),
+              ERROR_SUCCESS);
+    EXPECT_TRUE(std::filesystem::is_symlink(file));
+}
+
 TEST_F(Registry, FollowsScripts)
 {
     const std::wstring script =

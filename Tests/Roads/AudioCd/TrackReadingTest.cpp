@@ -119,4 +119,30 @@ TEST_F(TrackReading, PausesBelongToTheSoundBeforeThemUnlessDataFollows)
     std::filesystem::resize_file(folder.Path() / "disc.bin", 1000); // while it is open
     EXPECT_EQ(disc->Read(0, block), AudioCd::ReadFault);
 }
+
+TEST_F(TrackReading, AFileForEachTrackIsOneDisc)
+{
+    const auto cut = [&](const wchar_t* name, size_t first, size_t count) {
+        folder.Write(name, image.bytes.substr(first * CdImage::BlockSize, count * CdImage::BlockSize));
+    };
+    cut(L"1.bin", 0, 10);
+    cut(L"2.bin", 10, 40);
+    cut(L"3.bin", 50, 400);
+    const std::string lines =
+        "FILE 1.bin BINARY\nTRACK 01 AUDIO\nINDEX 01 00:00:00\nTRACK 02 AUDIO\nINDEX 00 00:00:08\n"
+        "FILE 2.bin BINARY\nINDEX 01 00:00:00\nFILE 3.bin BINARY\nTRACK 03 AUDIO\n"
+        "INDEX 00 00:00:00\nINDEX 01 00:02:00\n";
+    folder.Write(L"several.cue", lines);
+    const auto disc = AudioCd::OpenImage(folder.Path() / "several.cue");
+    ASSERT_EQ(disc->tracks.size(), 3u);
+    EXPECT_EQ(disc->tracks[1].first, 10);
+    EXPECT_EQ(disc->tracks[2].first, 200);
+    std::string bytes(image.bytes.size() - 5 * CdImage::BlockSize, 0);
+    EXPECT_EQ(disc->Read(5, {reinterpret_cast<BYTE*>(bytes.data()), bytes.size()}), S_OK);
+    EXPECT_TRUE(bytes == image.bytes.substr(5 * CdImage::BlockSize));
+
+    folder.Write(L"twice.cue", "FILE 1.bin BINARY\nTRACK 01 AUDIO\nINDEX 01 00:00:00\n"
+                               "FILE 1.bin BINARY\nTRACK 02 AUDIO\nINDEX 01 00:00:05\n");
+    EXPECT_ANY_THROW(AudioCd::OpenImage(folder.Path() / "twice.cue"));
+}
 } // namespace

@@ -14,9 +14,12 @@ protected:
     // What it prints, and its status. Names are those of the folder.
     std::string Run(const std::string& arguments, const std::string& environment = "")
     {
-        const auto program = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../transcode";
-        return RunTool("(cd '" + folder.Path("") + "'; " + environment + " '" + program.string() + "' " + arguments +
+        return RunTool("(cd '" + folder.Path("") + "'; " + environment + " '" + Program() + "' " + arguments +
                        "; echo status $?)");
+    }
+    static std::string Program()
+    {
+        return std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../transcode";
     }
     const MediaFolder folder;
 };
@@ -131,6 +134,53 @@ TEST_F(CommandLine, KeepsWhatAFilmHasUnlessItIsSet)
     }
 }
 
+TEST_F(CommandLine, GivesEachTrackItsChannels)
+{
+    const std::string tones = "-f lavfi -i testsrc2=s=64x48:r=50:d=0.5 -f lavfi -i sine=d=0.5:r=48000 "
+                              "-map 0 -map 1 -map 1 -map 1 -c:a ac3 -ac:a:0 ";
+    folder.Make("rising.mkv", tones + "2 -ac:a:1 6 -ac:a:2 1");
+    folder.Make("falling.mkv", tones + "6 -ac:a:1 2 -ac:a:2 6");
+    std::ofstream(folder.Path("cut.timeline"))
+        << "<timeline><video width='64' height='48' rate='50'><clip file='rising.mkv' out='0.5'/></video>"
+           "<audio rate='48000' channels='2'><clip file='rising.mkv' out='0.5'/></audio>"
+           "<audio rate='48000' channels='6'><clip file='falling.mkv' out='0.5'/></audio></timeline>";
+    const struct
+    {
+        const char *arguments, *target, *channels;
+    } cases[] = {
+        {"rising.mkv", "a.mp4", "2\n6\n1"},
+        {"falling.mkv", "a.mkv", "6\n2\n6"},
+        {"--range 0.1-0.3 falling.mkv", "a.mov", "6\n2\n6"},
+        {"--set KMT.AudioProperty.Channels=2 rising.mkv", "b.mp4", "2\n2\n2"},
+        {"rising.mkv", "a.avi", "2\n2\n1"},
+        {"cut.timeline", "c.mp4", "2\n6"},
+    };
+    for (const auto& row : cases)
+    {
+        const std::string target = row.target;
+        EXPECT_EQ(Run(row.arguments + (" " + target)), Success);
+        EXPECT_EQ(AskAbout(folder.Path(target), "stream=channels -select_streams a -of default=nw=1:nk=1"),
+                  row.channels)
+            << target;
+    }
+    // No centre came from a sound with two channels on its way.
+    const std::string surround = DecodeSound(folder.Path("c.mp4"), "f32le", "-map 0:a:1 -af 'pan=1c|c0=c2'");
+    EXPECT_TRUE(std::ranges::any_of(surround, [](char byte) { return byte != 0; }));
+    // Without a rate of its own, Windows Media takes the timeline's.
+    EXPECT_EQ(Run("cut.timeline c.wmv"), Success);
+    EXPECT_EQ(AskAbout(folder.Path("c.wmv"), "stream=nb_read_packets -count_packets -select_streams v"), "25");
+}
+
+TEST_F(CommandLine, EndsByTheSignalThatCancelsIt)
+{
+    folder.Make("a.mkv", "-f lavfi -i testsrc2=s=64x48:d=60");
+    const std::string text =
+        RunTool("(cd '" + folder.Path("") + "'; timeout --foreground --preserve-status -s INT 2 '" + Program() +
+                "' --set KMT.VideoProperty.Width=3840 a.mkv b.mp4 2>&1; echo status $?)");
+    EXPECT_EQ(text, "b.mp4: cancelled\nstatus 130\n");
+    EXPECT_FALSE(std::filesystem::exists(folder.Path("b.mp4")));
+}
+
 TEST_F(CommandLine, SaysWhatIsWrong)
 {
     folder.Make("a.mp4", "-f lavfi -i testsrc2=s=64x48:d=1 -f lavfi -i sine=d=1");
@@ -138,6 +188,12 @@ TEST_F(CommandLine, SaysWhatIsWrong)
     folder.Make("disc.wav", "-f lavfi -i sine=d=1");
     std::filesystem::resize_file(folder.Path("half.flac"), std::filesystem::file_size(folder.Path("half.flac")) / 2);
     std::fstream(folder.Path("disc.wav"), std::ios::in | std::ios::out | std::ios::binary).seekp(32769) << "CD001";
+    folder.Make("photo.jpg", "-f lavfi -i testsrc2=s=64x48 -frames:v 1");
+    std::ofstream(folder.Path("disc.cue")) << "FILE \"disc.bin\" BINARY\n";
+    std::ofstream(folder.Path("cut.timeline"))
+        << "<timeline><video width='64' height='48' rate='25'><clip file='a.mp4' out='1'/></video></timeline>";
+    std::filesystem::create_symlink("loop.mp4", folder.Path("loop.mp4"));
+    std::filesystem::create_hard_link(folder.Path("a.mp4"), folder.Path("same.mp4"));
     ASSERT_EQ(mkfifo(folder.Path("pipe.mp4").c_str(), 0600), 0);
     const struct
     {
@@ -156,8 +212,13 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"a.mp4 ''", "the name of OUTPUT is empty"},
         {"--rnage 2-5 a.mp4 b.mp4", "--rnage: no such option"},
         {"--range=2-5 a.mp4 b.mp4", "--range=2-5: no such option"},
-        {". b.mp4", "Client/Examples/Disc.cpp reads discs"},
-        {"disc.wav b.mp4", "Client/Examples/Disc.cpp reads discs"},
+        {". b.mp4", "Examples/Disc reads discs"},
+        {"disc.wav b.mp4", "Examples/Disc reads discs"},
+        {"disc.cue b.mp4", "Examples/AudioCd reads audio CDs"},
+        {"photo.jpg b.mp4", "Examples/Stream converts photos"},
+        {"loop.mp4 b.mp4", "loop.mp4: Too many levels of symbolic links"},
+        {"missing.mp4 b.mp4", "missing.mp4: No such file or directory"},
+        {"cut.timeline same.mp4", "same.mp4: this is a clip of the timeline"},
         {"half.flac b.wav", "half.flac: ends at 1.", 0},
         {"--set KMT.AudioProperty.Bitrate=192000 a.mp4 b.m2ts", "Bitrate=192000: not possible in b.m2ts"},
         {"--set KMT.VideoProperty.Encoding=Encoding.Video.Vcd --set KMT.VideoProperty.Width=640 a.mp4 b.mpg",
@@ -171,5 +232,10 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         EXPECT_NE(text.find(row.text), text.npos) << text;
         EXPECT_TRUE(text.ends_with("status " + std::to_string(row.status) + "\n")) << text;
     }
+    // Nothing is missing of a film that begins late, and whose last subtitle lasts longer.
+    folder.Write("long.srt", "1\n00:00:00,500 --> 00:00:03,000\ntext\n");
+    folder.Make("long.mkv",
+                "-f lavfi -i testsrc2=s=64x48:d=1 -i '" + folder.Path("long.srt") + "' -output_ts_offset 2");
+    EXPECT_EQ(Run("long.mkv long.avi"), Success);
 }
 } // namespace

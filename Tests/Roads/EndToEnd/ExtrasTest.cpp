@@ -33,6 +33,11 @@ TEST(Extras, ArriveAsTheyWere)
                  "MarginV, Effect, Text\n"
                  "Dialogue: 0,0:00:00.50,0:00:01.00,Default,,0,0,0,,{\\an7\\p1}m 0 0 l 100 0 100 100{\\p0}\n"
                  "Dialogue: 0,0:00:01.00,0:00:02.00,Default,,0,0,0,,{\\p1}m 0 0 l 9 9{\\p0}a\\hb{\\pos(1,2)}c\n");
+    folder.Write("colored.srt",
+                 "1\n00:00:00,000 --> 00:00:01,000\nHe said <i>no</i> and left {x}\n\n"
+                 "2\n00:00:01,000 --> 00:00:02,000\n<i>slanted<b>both</i>bold</b>\n\n"
+                 "3\n00:00:01,500 --> 00:00:02,000\nupright\n\n"
+                 "4\n00:00:03,000 --> 00:00:04,000\n<font color=red>red<font color=blue>blue</font></font>white\n");
     folder.Write("styled.vtt",
                  "WEBVTT\n\nSTYLE\n::cue { color: red }\n\nREGION\nid:a\n\n00:01.000 --> 00:02.000\ntext\n");
     folder.Write("chapters.txt", ";FFMETADATA1\n[CHAPTER]\nTIMEBASE=1/1000\nSTART=0\nEND=6000\ntitle=One\n[CHAPTER]\n"
@@ -40,6 +45,7 @@ TEST(Extras, ArriveAsTheyWere)
     const std::string film = std::string(Picture) + Tone + Tone, texts = "-i '" + folder.Path("signs.srt") + "' ";
     folder.Make("signs.mkv", Picture + texts + "-c:s srt");
     folder.Make("drawn.mkv", Picture + ("-i '" + folder.Path("drawn.ass")) + "' -c:s ass");
+    folder.Make("colored.mkv", Picture + ("-i '" + folder.Path("colored.srt")) + "' -c:s copy");
     folder.Make("languages.mkv", film + texts +
                                      "-map 0 -map 1 -map 2 -map 3 -c:s srt -metadata:s:a:0 language=yue "
                                      "-metadata:s:a:1 language=EN -metadata:s:s:0 language=de-AT -disposition:a:0 0 "
@@ -70,6 +76,7 @@ TEST(Extras, ArriveAsTheyWere)
         };
     };
     const std::string shown = "ffmpeg -v error -i '{}' -map 0:s -f webvtt - | grep -v '^$' | tail -n +2 | tr '\\n' ' '";
+    const std::string styles = "ffmpeg -v error -i '{}' -map 0:s -f srt - | grep '[a-z]' | tr -d '\\r' | tr '\\n' ' '";
     const auto tell = [](const std::string& entries) {
         return "ffprobe -v error -of csv=p=0 -show_entries " + entries + " '{}' | tr '\\n' ' '";
     };
@@ -82,6 +89,13 @@ TEST(Extras, ArriveAsTheyWere)
         {"signs.mkv", "signs.mp4", shown,
          "00:00.500 --> 00:01.000 A sign 00:01.000 --> 00:01.500 A sign line 00:01.500 --> 00:02.000 A sign next "
          "00:02.000 --> 00:03.000 A sign 00:03.400 --> 00:03.800 one two "},
+        {"colored.mkv", "colored.mp4", styles,
+         "He said <i>no</i> and left {x} <i>slanted</i><b><i>both</i></b><b>bold</b> "
+         "<i>slanted</i><b><i>both</i></b><b>bold </b>upright "
+         "<font color=\"#ff0000\">red</font><font color=\"#0000ff\">blue</font>white "},
+        {"colored.mkv", "colored.mkv.mkv", styles,
+         "He said <i>no</i> and left {x} <i>slanted<b>both</b></i><b>bold</b> upright "
+         "<font color=\"#ff0000\">red</font><font color=\"#0000ff\">blue</font>white "},
         {"drawn.mkv", "drawn.mp4", shown, "00:01.000 --> 00:02.000 a bc "},
         {"languages.mkv", "languages.mp4", tell("stream=codec_type:stream_tags=language:stream_disposition=default"),
          "video,1,und audio,0,yue audio,1,eng subtitle,0,deu "},

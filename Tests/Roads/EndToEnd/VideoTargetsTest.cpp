@@ -76,7 +76,7 @@ constexpr SourceRow Sources[] = {
     {.name = "recording.wtv", .options = "-map 0 -map 1 -c:v mpeg2video -b:v 2M -c:a mp2"},
     {.name = "vp9.webm", .options = "-map 0 -map 1 -c:v libvpx-vp9 -deadline realtime -cpu-used 8 -c:a libopus"},
     {.name = "changing_rate.mkv",
-     .options = "-map 0 -map 1 -vf \"select='not(between(t,0.6,1)*mod(n,3))'\" -vsync vfr -c:v libx264",
+     .options = "-map 0 -map 1 -vf \"select='not(between(t,0.6,1)*mod(n,3))'\" -fps_mode vfr -c:v libx264",
      .pictures = 33},
     {.name = "turned.mp4", .options = nullptr, .width = 80, .height = 96, .aspect = 1 / 1.2, .redY = 0.75},
     {.name = "odd.mkv", .options = "-map 0 -map 1 -vf pad=97:81 -pix_fmt yuvj444p -c:v libx264"},

@@ -63,7 +63,9 @@ TEST_F(ListFailures, ASourceIsGone)
     {
         SCOPED_TRACE(FormatNarrow("%d %d", row.answer, row.option));
         callback->answer = [&] {
-            EXPECT_FALSE(HasEnded(AllJobs())); // a client that waits for the end would miss the next file
+            // A client that waits for the end would miss what follows.
+            EXPECT_EQ(JobResults(), (Names{"Finished", "Running", "Pending"}));
+            EXPECT_EQ(StateOf(AllJobs()), TranscoderJobState_Running);
             return row.answer;
         };
         SetAction(KMT_Error_CannotUseSource, row.option);
@@ -75,7 +77,10 @@ TEST_F(ListFailures, ASourceIsGone)
         EXPECT_EQ(Files(), row.results == stopped ? Names{"a.flac"} : (Names{"a.flac", "c.flac"}));
     }
 
+    ASSERT_EQ(files->RemoveFile(2), S_OK);
     callback->answer = [&] {
+        EXPECT_EQ(JobResults(), (Names{"Finished", "Running"}));
+        EXPECT_EQ(StateOf(AllJobs()), TranscoderJobState_Running);
         if (callback->heard.size() == 6)
             MakeSong("b.wav");
         return KMT_Action_Retry;

@@ -144,6 +144,13 @@ TEST_F(Pictures, EveryKindOfTiffLooksAsItsOwnLibraryShowsIt)
     }
 }
 
+TEST_F(Pictures, APreviewBehindTheEndOfAJpegChangesNothing)
+{
+    Shell("ffmpeg -v error -i a.png a.jpg && ffmpeg -v error -f lavfi -i color=black:16x12 -frames:v 1 preview.jpg && "
+          "cat a.jpg preview.jpg >both.jpg");
+    EXPECT_EQ(Look(Start("both.jpg", Png)), "64,48 RGBW");
+}
+
 TEST_F(Pictures, AnAnimatedPngGivesItsFirstPicture)
 {
     Shell("ffmpeg -nostdin -v error -i a.png -f lavfi -i color=black:64x48 -filter_complex "

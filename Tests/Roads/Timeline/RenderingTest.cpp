@@ -96,8 +96,8 @@ TEST_F(Rendering, JoinsFilmsOfAllKindsExactly)
 
 TEST_F(Rendering, NearestPictureOrSilenceStandsInForWhatAClipLacks)
 {
-    MakeClip("late.mkv", "-c:v libx264 -vsync vfr -c:a flac", "25", "trim=1.6:3.6");
-    MakeClip("still.mkv", "-c:v libx264 -g 1 -vsync vfr -c:a flac", "25", "select='not(between(n,10,84))'");
+    MakeClip("late.mkv", "-c:v libx264 -fps_mode vfr -c:a flac", "25", "trim=1.6:3.6");
+    MakeClip("still.mkv", "-c:v libx264 -g 1 -fps_mode vfr -c:a flac", "25", "select='not(between(n,10,84))'");
     MakeClip("rising.ts", "-c:v libx264 -g 20 -c:a mp2 -output_ts_offset 5000");
     AddJob(VideoGroup({{"late.mkv", 1.48, 1.72},
                        {"late.mkv", 3.52, 3.68},
@@ -278,8 +278,9 @@ TEST_F(Rendering, OptionsOfAnItemAreFoundInTheResult)
     mark->put_Bitmap(picture);
     mark->put_Position(128, 64, 16, 16);
     mark->put_Enabled(VARIANT_TRUE);
-    Option<IKMTranscoderOptionSubtitle>(AddJob(groups, "text.mkv"), KMT_OPTION_SUBTITLE)
-        ->AddSubtitleStream(1, CComBSTR(folder.WidePath("text.srt")), CComBSTR(L"Greetings"), 0, 0, 0, 0, 0);
+    const auto texts = Option<IKMTranscoderOptionSubtitle>(AddJob(groups, "text.mkv"), KMT_OPTION_SUBTITLE);
+    for (const wchar_t* const name : {L"Greetings", L"de"})
+        texts->AddSubtitleStream(*name, CComBSTR(folder.WidePath("text.srt")), CComBSTR(name), 0, 0, 0, 0, 0);
     Option<IKMTranscoderOptionAudioOnly>(AddJob(groups, "sound.mp4"), KMT_OPTION_AUDIO_ONLY)
         ->SetAudioOnly(VARIANT_TRUE);
     CComPtr<IKMCFPropertyView> tags;
@@ -296,9 +297,10 @@ TEST_F(Rendering, OptionsOfAnItemAreFoundInTheResult)
     EXPECT_EQ(Numbers(Film(Out("passes.mp4"))), Counting({{76, 85}, {21, 40}}));
     EXPECT_NEAR(Film(Out("crop.mp4")).pictures.at(0).At(0.1, 0.16)[1], 192, 10) << "green in place of a bar";
     EXPECT_GT(Film(Out("mark.mp4")).pictures.at(30).At(0.85, 0.8)[0], 220);
-    ASSERT_EQ(text.texts.size(), 1u);
+    ASSERT_EQ(text.texts.size(), 2u);
     EXPECT_NEAR(text.texts[0].first - text.pictures.at(0).time, 0.4, 0.002);
     EXPECT_EQ(text.names, "Greetings");
+    EXPECT_EQ(text.languages, "und eng ger");
     EXPECT_EQ(Film(Out("sound.mp4")).codecs, "aac");
     EXPECT_EQ(AskAbout(Out("tags.flac"), "format_tags=title"), "Holidays");
     EXPECT_EQ(Numbers(Film(folder.Path("stream.mp4"))), whole);

@@ -43,6 +43,8 @@ const FilmRow Films[] = {
     {"bluray.iso", {1, 1}, "00002-2.mkv", SecondAngle, {0, 1.2, 3.04}, 320, 180, Wide},
     {"bluray", {1, 1}, "00002-2.mp4", "m70-75 b76-89", {0, 0.24}, 320, 180, Wide, 25, 2.8, 3.6},
     {"bluray.iso", {2}, "00003.mp4", "r41-45 g46-93 b94-100", {0}, 320, 180, Wide},
+    {"bluray", {3}, "00004.mp4", "r0-44 g7-95", {0}, 320, 180, Wide},
+    {"bluray", {3}, "00004.mp4", "g10-59", {}, 320, 180, Wide, 25, 1.92, 3.92},
 };
 
 class DiscFilms : public testing::TestWithParam<FilmRow>
@@ -308,7 +310,7 @@ TEST(DamagedDiscs, TablesAreTakenFromTheBackupOrRefused)
     client.Option<IKMTranscoderOptionChapters>(KMT_OPTION_CHAPTERS, {0})->GetChapterCount(&count);
     EXPECT_EQ(count, 2);
     client.Item({})->GetChildCount(&count);
-    EXPECT_EQ(count, 2);
+    EXPECT_EQ(count, 3);
     // The list of titles lies behind the end of both copies.
     for (const wchar_t* const file : {L"VIDEO_TS/VIDEO_TS.IFO", L"VIDEO_TS/VIDEO_TS.BUP"})
         copy.Patch(file, [](std::string& tables) { tables[0xC5] = 1; });

@@ -80,6 +80,9 @@ TEST(DiscTree, IsWhatWasAuthoredInFolderAndImage)
  4113 Video 1: StreamVideo
  4352 Audio 1: StreamAudio en
  4353 Audio 2: StreamAudio de
+00004 Title 4: Title 5360 @0
+ 4113 Video 1: StreamVideo
+ 4352 Audio 1: StreamAudio en
 )");
 }
 

@@ -1,4 +1,5 @@
-// BIN/CUE images: one file of raw blocks, and a sheet that says where the tracks begin.
+// BIN/CUE images: files of raw blocks, one for all tracks or one for each, and a sheet that says where the tracks
+// begin.
 //
 // libcdio isn't asked here. It refuses sheets with a byte order mark, ignores the file that a sheet names, and opens
 // sheets of several files, of other block sizes and of cut images with wrong tracks.
@@ -104,34 +105,48 @@ class CueImage : public CompactDisc
 {
 public:
     explicit CueImage(const fs::path& path)
+        : m_sheet(Capitals(path.extension()) == ".CUE" ? path : WithExtension(path, ".cue"))
     {
-        const bool isSheet = Capitals(path.extension()) == ".CUE";
-        const fs::path sheet = isSheet ? path : WithExtension(path, ".cue");
         Require(IsFile(path));
-        ReadSheet(sheet);
-        const fs::path image = FindImage(sheet);
-        Require(IsFile(image) && !fs::equivalent(image, sheet) && (isSheet || fs::equivalent(image, path)));
-        EndTracks(fs::file_size(image));
-        m_image.open(image, std::ios::binary);
-        Require(m_image.is_open());
-        files = {WideFromUtf8(fs::absolute(sheet).native()), WideFromUtf8(fs::absolute(image).native())};
+        files = {WideFromUtf8(fs::absolute(m_sheet).native())};
+        ReadSheet();
+        Require(path == m_sheet || IsPart(path));
+        EndTracks();
     }
 
     HRESULT Read(LONG first, std::span<BYTE> blocks) override
     {
         const std::lock_guard lock(m_lock);
-        m_image.clear();
-        m_image.seekg(std::streamoff{first} * BlockSize);
-        return m_image.read(reinterpret_cast<char*>(blocks.data()), std::ssize(blocks)) ? S_OK : ReadFault;
+        for (Part& part : m_parts)
+        {
+            if (blocks.empty() || first >= part.end)
+                continue;
+            const size_t size = std::min(blocks.size(), static_cast<size_t>(part.end - first) * BlockSize);
+            part.bytes.clear();
+            part.bytes.seekg(std::streamoff{first - part.first} * BlockSize);
+            if (!part.bytes.read(reinterpret_cast<char*>(blocks.data()), static_cast<std::streamsize>(size)))
+                return ReadFault;
+            blocks = blocks.subspan(size);
+            first = part.end;
+        }
+        return blocks.empty() ? S_OK : ReadFault;
     }
 
 private:
     static constexpr LONG Unknown = -1;
 
-    void ReadSheet(const fs::path& path)
+    // A file of the image, and its blocks on the disc.
+    struct Part
     {
-        Require(IsFile(path) && fs::file_size(path) <= MaxSheetSize);
-        std::ifstream sheet(path, std::ios::binary);
+        fs::path path;
+        LONG first, end;
+        std::ifstream bytes;
+    };
+
+    void ReadSheet()
+    {
+        Require(IsFile(m_sheet) && fs::file_size(m_sheet) <= MaxSheetSize);
+        std::ifstream sheet(m_sheet, std::ios::binary);
         for (std::string line; std::getline(sheet, line);)
         {
             constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
@@ -145,11 +160,7 @@ private:
     {
         const std::string keyword = TakeKeyword(line);
         if (keyword == "FILE")
-        {
-            Require(m_imageName.empty());
-            m_imageName = TakeText(line);
-            Require(!m_imageName.empty() && TakeKeyword(line) == "BINARY");
-        }
+            OpenPart(line);
         else if (keyword == "TRACK")
             ReadTrack(line);
         else if (keyword == "INDEX")
@@ -159,25 +170,45 @@ private:
                 (tracks.empty() ? text : tracks.back().text).*row.field = TakeText(line);
     }
 
+    void OpenPart(std::istringstream& line)
+    {
+        const fs::path path = FindPart(TakeText(line));
+        Require(TakeKeyword(line) == "BINARY" && IsFile(path) && !fs::equivalent(path, m_sheet) && !IsPart(path) &&
+                m_parts.size() < MaxTracks);
+        const std::uintmax_t size = fs::file_size(path), blocks = size / BlockSize;
+        const LONG first = GetEnd();
+        Require(size % BlockSize == 0 && blocks <= static_cast<std::uintmax_t>(INT32_MAX - first));
+        m_parts.push_back({path, first, first + static_cast<LONG>(blocks), std::ifstream(path, std::ios::binary)});
+        Require(m_parts.back().bytes.is_open());
+        files.push_back(WideFromUtf8(fs::absolute(path).native()));
+    }
+
+    LONG GetEnd() const { return m_parts.empty() ? 0 : m_parts.back().end; }
+    bool IsPart(const fs::path& path) const
+    {
+        return std::ranges::any_of(m_parts, [&](const Part& part) { return fs::equivalent(part.path, path); });
+    }
+
     void ReadTrack(std::istream& line)
     {
         Track track{.first = Unknown, .end = Unknown};
         line >> track.number;
         const std::string mode = TakeKeyword(line);
         track.isAudio = mode == "AUDIO";
-        Require(!m_imageName.empty() && tracks.size() < MaxTracks && track.number > 0 &&
+        Require(!m_parts.empty() && tracks.size() < MaxTracks && track.number > 0 &&
                 (track.isAudio || mode.ends_with("/2352")));
         tracks.push_back(std::move(track));
     }
 
-    // Index 1 begins a track. The pause in front of it, from index 0 on, is heard with the track before, unless it
-    // leads to data.
+    // Counts from the beginning of its file. Index 1 begins a track. The pause in front of it, from index 0 on, is
+    // heard with the track before, unless it leads to data.
     void ReadIndex(std::istream& line)
     {
         int index = -1;
         line >> index;
-        const LONG block = TakeTime(line);
-        Require(!tracks.empty());
+        const LONG time = TakeTime(line);
+        Require(!tracks.empty() && time <= m_parts.back().end - m_parts.back().first);
+        const LONG block = m_parts.back().first + time;
         Track& track = tracks.back();
         if (index == 1)
         {
@@ -188,18 +219,16 @@ private:
             tracks[tracks.size() - 2].end = block;
     }
 
-    // Always beside the sheet. When both were renamed, the sheet still has the old name.
-    fs::path FindImage(const fs::path& sheet) const
+    // Always beside the sheet. When a sheet and its one file were renamed, the sheet still has the old name.
+    fs::path FindPart(const std::wstring& name) const
     {
-        const fs::path named =
-            sheet.parent_path() / Utf8FromWide(m_imageName.substr(m_imageName.find_last_of(L"/\\") + 1));
-        return IsFile(named) ? named : WithExtension(sheet, ".bin");
+        const fs::path named = m_sheet.parent_path() / Utf8FromWide(name.substr(name.find_last_of(L"/\\") + 1));
+        return IsFile(named) || !m_parts.empty() ? named : WithExtension(m_sheet, ".bin");
     }
 
-    void EndTracks(std::uintmax_t imageSize)
+    void EndTracks()
     {
-        Require(imageSize % BlockSize == 0 && imageSize / BlockSize <= INT32_MAX);
-        auto next = static_cast<LONG>(imageSize / BlockSize);
+        LONG next = GetEnd();
         for (auto track = tracks.rbegin(); track != tracks.rend(); next = track++->first)
         {
             if (track->end == Unknown)
@@ -208,9 +237,9 @@ private:
         }
     }
 
-    std::wstring m_imageName;
-    std::mutex m_lock; // of the image's position
-    std::ifstream m_image;
+    const fs::path m_sheet;
+    std::mutex m_lock; // of the files' positions
+    std::vector<Part> m_parts;
 };
 } // namespace
 

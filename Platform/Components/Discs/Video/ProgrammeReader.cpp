@@ -92,6 +92,13 @@ bool IsSameCodec(AVCodecID first, AVCodecID second)
     return family(first) == family(second);
 }
 
+// Else a packet can only be decoded behind those before it.
+bool StandsAlone(AVCodecID codec)
+{
+    const AVCodecDescriptor* const descriptor = avcodec_descriptor_get(codec);
+    return !descriptor || descriptor->props & AV_CODEC_PROP_INTRA_ONLY;
+}
+
 bool HasThreeFields(const AVPacket& picture)
 {
     return picture.duration > NtscFrame + NtscField / 2;
@@ -313,7 +320,10 @@ bool ProgrammeReader::CutSound(Output& output, AVPacket& packet, Ticks end) cons
     const Ticks before = m_place - packet.pts, behind = packet.pts + packet.duration - end;
     // Decoders need a little of what lies before; at the programme's start they cut it off themselves.
     if (m_place > 0 && before >= std::max<Ticks>(packet.duration, 1))
-        return false;
+    {
+        packet.flags |= AV_PKT_FLAG_DISCARD;
+        return !StandsAlone(output.stream.parameters->codec_id);
+    }
     const auto samples = [&](Ticks time) {
         return static_cast<uint32_t>(
             av_rescale(std::max<Ticks>(0, time), output.stream.parameters->sample_rate, TicksPerSecond));
@@ -326,9 +336,10 @@ bool ProgrammeReader::CutSound(Output& output, AVPacket& packet, Ticks end) cons
         AV_WL32(cuts, skipped);
         AV_WL32(cuts + 4, samples(behind));
     }
-    // The two packets at a joint overlap; sound that is passed through must not go back in time.
+    // The packets at a joint overlap; sound that is passed through must not go back in time, and what follows catches
+    // up.
     if (output.last != AV_NOPTS_VALUE && packet.pts <= output.last)
-        packet.pts = output.last + Millisecond;
+        packet.pts = output.last + std::clamp<Ticks>(packet.duration / 2, 1, Millisecond);
     output.last = packet.dts = packet.pts;
     return true;
 }

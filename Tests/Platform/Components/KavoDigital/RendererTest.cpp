@@ -306,7 +306,7 @@ INSTANTIATE_TEST_SUITE_P(
         SourceCase{"hevc_turned.mp4", "-c:v libx265 -preset ultrafast -x265-params log-level=none -c:a aac",
                    CLSID_KavoMP4Splitter, "240,320,3:4,25/1", true},
         SourceCase{"changing_rate.mkv",
-                   "-vf \"select='not(gt(t,1)*lt(t,3)*mod(n,3))'\" -vsync vfr -c:v libx264 -c:a aac",
+                   "-vf \"select='not(gt(t,1)*lt(t,3)*mod(n,3))'\" -fps_mode vfr -c:v libx264 -c:a aac",
                    CLSID_KavoMKVSplitter, "320,240,4:3,25/1"},
         SourceCase{"mpeg4.avi", "-c:v mpeg4 -c:a libmp3lame", CLSID_AviSplitter, "320,240,4:3,25/1"},
         SourceCase{"mpeg2_interlaced.mpg",

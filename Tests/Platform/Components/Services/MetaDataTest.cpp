@@ -244,21 +244,21 @@ struct FullDisk : FakeObject<StubStream>
 
 TEST_F(MetaDataLibrary, NeverDamagesAFileOnAFullDisk)
 {
-    for (const char* const name : {"a.mp3", "a.flac", "a.ogg", "a.m4a", "a.wav", "a.mka"})
+    for (const char* const name : {"a.mp3", "a.flac", "a.ogg", "a.m4a", "a.wav", "a.aiff", "a.wma", "a.mka"})
     {
         const std::string path = folder.Make(name, std::string(Tone) + "-metadata title=old");
-        const std::string sound = DecodeSound(path);
-        for (const ULONGLONG room : {0, 4096})
+        for (const ULONGLONG room : {0, 4096, 20000}) // the last one for one of the two tags that some formats get
         {
+            const std::string before = GetBytes(name);
             Containers data;
             Read(name, &data);
             data.general.SetString(L"KMDS.MetaData.Comment", std::wstring(15000, L'x').c_str());
             const auto disk = Make<FullDisk>();
             ASSERT_EQ(SHCreateStreamOnFileW(folder.WidePath(name).c_str(), STGM_READWRITE, &disk->file), S_OK);
             disk->end = std::filesystem::file_size(path) + room;
-            EXPECT_LT(handler->WriteToStream(disk, &data), 0) << name << room;
-            disk->file = nullptr;
-            EXPECT_TRUE(DecodeSound(path) == sound) << name << room;
+            const HRESULT hr = handler->WriteToStream(disk, &data);
+            EXPECT_TRUE(hr == STG_E_MEDIUMFULL || (hr == S_OK && room > 15000)) << name << room;
+            EXPECT_EQ(GetBytes(name) == before, hr != S_OK) << name << room;
         }
     }
 }

@@ -4,11 +4,21 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <memory>
 
 namespace
 {
 using namespace std::string_literals;
+
+std::string Utf16(std::u16string_view text, bool isBigEndian = false)
+{
+    std::string bytes;
+    for (const char16_t unit : text)
+        for (const int shift : {isBigEndian ? 8 : 0, isBigEndian ? 0 : 8})
+            bytes += static_cast<char>(unit >> shift);
+    return bytes;
+}
 
 class Subtitles : public testing::Test
 {
@@ -65,6 +75,9 @@ TEST_F(Subtitles, ComeAsTextFromAllTextFormats)
          "MarginV, Effect, Text\nDialogue: 0,0:00:01.00,0:00:02.00,Default,,0,0,0,,{\\pos(1,2)}a, b\n",
          "1000+1000 <font color=\"#ffff00\">a, b</font>; "},
         {L"a.vtt", "WEBVTT\n\n00:01.000 --> 00:02.000\ntext\n", "1000+1000 text; "},
+        {L"braces.vtt", "WEBVTT\n\n00:01.000 --> 00:02.000\na {note} b\n", "1000+1000 a {note} b; "},
+        {L"wide.srt", Utf16(u"\uFEFF1\n00:00:01,000 --> 00:00:01,500\nça\nêtre 😀\n"), "1000+500 ça\r\nêtre 😀; "},
+        {L"unmarked.srt", Utf16(u"1\n00:00:01,000 --> 00:00:01,500\nà\n", true), "1000+500 à; "},
         {L"a.sub", "{25}{50}one|two\n{75}{100}three\n{125}{150}four\n", ""},
     };
     for (LONG track = 0; const auto& file : files)
@@ -83,7 +96,23 @@ TEST_F(Subtitles, ComeAsTextFromAllTextFormats)
     EXPECT_FALSE(engine->Open(L"/none.srt", 0));
     LONG count = 0;
     engine->GetTrackCount(&count);
-    EXPECT_EQ(count, 5);
+    EXPECT_EQ(count, std::ssize(files));
+}
+
+// Files that look small, for they are packed or full of holes.
+TEST_F(Subtitles, AreBounded)
+{
+    const std::string head = "1\n00:00:01,000 --> 00:00:02,000\n";
+    std::string braces;
+    for (int line = 0; line < 900; ++line)
+        braces += std::string(1000, '{') + "x\n";
+    ASSERT_TRUE(Open(L"long.srt", head + braces + "\n" + head + "text\n"));
+    const std::string texts = ReadAll(0);
+    EXPECT_NEAR(static_cast<double>(texts.size()), UINT16_MAX, 100);
+    EXPECT_TRUE(texts.ends_with(" text; "));
+    const std::wstring sparse = folder.Write(L"sparse.srt", head);
+    std::filesystem::resize_file(Utf8FromWide(sparse), 2'000'000'000);
+    EXPECT_FALSE(engine->Open(sparse.c_str(), 0));
 }
 
 TEST_F(Subtitles, AreMovedStretchedCutAndContinued)
