@@ -87,6 +87,8 @@ TEST_F(CommandLine, LosesNothingOfASong)
     folder.Make("odd.wav", "-f lavfi -i sine=d=1 -af atrim=end_sample=12345");
     EXPECT_EQ(Run("odd.wav odd.m4a"), Success);
     EXPECT_EQ(AskAbout(folder.Path("odd.m4a"), "stream=duration_ts"), "12345");
+    EXPECT_EQ(Run("odd.m4a back.wav"), Success);
+    EXPECT_EQ(AskAbout(folder.Path("back.wav"), "stream=duration_ts"), "12345");
 }
 
 TEST_F(CommandLine, SetsTheEffortOfTheMp3Encoder)
