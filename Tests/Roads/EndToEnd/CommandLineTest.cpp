@@ -136,9 +136,12 @@ TEST_F(CommandLine, KeepsWhatAFilmHasUnlessItIsSet)
 TEST_F(CommandLine, SaysWhatIsWrong)
 {
     folder.Make("a.mp4", "-f lavfi -i testsrc2=s=64x48:d=1 -f lavfi -i sine=d=1");
-    folder.Make("half.flac", "-f lavfi -i anoisesrc=d=4");
+    for (const char* const name : {"half.flac", "half.wav", "half.caf"})
+    {
+        const std::string half = folder.Make(name, "-f lavfi -i anoisesrc=d=4");
+        std::filesystem::resize_file(half, std::filesystem::file_size(half) / 2);
+    }
     folder.Make("disc.wav", "-f lavfi -i sine=d=1");
-    std::filesystem::resize_file(folder.Path("half.flac"), std::filesystem::file_size(folder.Path("half.flac")) / 2);
     std::fstream(folder.Path("disc.wav"), std::ios::in | std::ios::out | std::ios::binary).seekp(32769) << "CD001";
     ASSERT_EQ(mkfifo(folder.Path("pipe.mp4").c_str(), 0600), 0);
     const struct
@@ -161,6 +164,8 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {". b.mp4", "Client/Examples/Disc.cpp reads discs"},
         {"disc.wav b.mp4", "Client/Examples/Disc.cpp reads discs"},
         {"half.flac b.wav", "half.flac: ends at 1.", 0},
+        {"half.wav b.flac", "half.wav: ends at 2.0 s of 4.0 s", 0},
+        {"half.caf b.flac", "half.caf: ends at 2.0 s of 4.0 s", 0},
         {"--set KMT.AudioProperty.Bitrate=192000 a.mp4 b.m2ts", "Bitrate=192000: not possible in b.m2ts"},
         {"--set KMT.VideoProperty.Encoding=Encoding.Video.Vcd --set KMT.VideoProperty.Width=640 a.mp4 b.mpg",
          "Encoding.Video.Vcd doesn't go with KMT.VideoProperty.Width=640"},
