@@ -1,5 +1,7 @@
 #include "PacketReader.h"
 
+#include "SoundTimes.h"
+
 #include <algorithm>
 
 namespace Media
@@ -28,6 +30,21 @@ int64_t GetUntoldRunUp(const AVFormatContext& file, const AVStream& stream)
         return 0;
     const int frame = rate <= 16000 ? 512 : rate <= (codec == AV_CODEC_ID_WMAV1 ? 32000 : 22050) ? 1024 : 2048;
     return av_rescale_q_rnd(2 * frame, {1, rate}, stream.time_base, AV_ROUND_DOWN);
+}
+
+// The last frame of AAC is filled with silence. MP4 files tell where the sound ends in it.
+void CutFilling(AVStream& stream, AVPacket& packet)
+{
+    const AVCodecParameters& sound = *stream.codecpar;
+    const int count = avformat_index_get_entries_count(&stream);
+    if (sound.codec_id != AV_CODEC_ID_AAC || sound.frame_size <= 0 || sound.sample_rate <= 0 || count <= 0 ||
+        stream.duration <= 0 || stream.start_time == AV_NOPTS_VALUE || packet.dts == AV_NOPTS_VALUE ||
+        avformat_index_get_entry(&stream, count - 1)->timestamp != packet.dts)
+        return;
+    const int64_t left =
+        av_rescale_q(stream.start_time + stream.duration - packet.pts, stream.time_base, {1, sound.sample_rate});
+    if (left > 0 && left < sound.frame_size)
+        CutSamples(packet, 0, static_cast<uint32_t>(sound.frame_size - left));
 }
 } // namespace
 
@@ -94,6 +111,8 @@ HRESULT PacketReader::ReadAhead()
     const HRESULT hr = m_input.Read(packet.get());
     if (hr != S_OK)
         return hr;
+    if (av_match_name("mov", m_input->iformat->name))
+        CutFilling(*m_input->streams[packet->stream_index], *packet);
     const AVRational timeBase = m_input->streams[packet->stream_index]->time_base;
     const int64_t start = av_rescale_q(m_start, m_startBase, timeBase);
     if (m_nextTime != NoMediaTime && packet->pts != AV_NOPTS_VALUE)
