@@ -147,7 +147,8 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output,
     if (std::wstring_view(type.extension) == L"wmv")
     {
         SetProperties(profile, filmSettings);
-        SetProperties(profile, windowsMediaSettings);
+        if (!FindSetting(settings, KMTVideoProperty::FrameRate))
+            SetProperties(profile, windowsMediaSettings);
     }
     if (std::wstring_view(type.profileType) == KMT_PROFILETYPE_VIDEO_MPEG)
         SetProperty(profile, std::wstring(KMTVideoProperty::Resizing) + L"=" + KMTResizing::Bicubic);

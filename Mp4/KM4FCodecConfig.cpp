@@ -126,6 +126,15 @@ template <class Io> static void Fields(Io& io, KM4FPixelAspect& r)
     io.U32(r.vSpacing);
 }
 
+template <class Io> static void Fields(Io& io, KM4FColours& r)
+{
+    uint64_t length = r.bytes.size();
+    io.U32(r.kind);
+    if constexpr (Io::reading)
+        length = io.Remaining();
+    io.Bytes(r.bytes, length);
+}
+
 template <class Io> static void Fields(Io& io, KM4FIpodConfig& r)
 {
     io.U32(r.value);
@@ -457,6 +466,7 @@ constinit const KM4FBoxFunctions KM4FDvc1Box = KM4FDescribedBox<KM4FVc1Config>::
 constinit const KM4FBoxFunctions KM4FD263Box = KM4FDescribedBox<KM4FH263Config>::Functions();
 constinit const KM4FBoxFunctions KM4FFielBox = KM4FDescribedBox<KM4FFieldInfo>::Functions();
 constinit const KM4FBoxFunctions KM4FPaspBox = KM4FDescribedBox<KM4FPixelAspect>::Functions();
+constinit const KM4FBoxFunctions KM4FColrBox = KM4FDescribedBox<KM4FColours>::Functions();
 constinit const KM4FBoxFunctions KM4FIpodBox = KM4FDescribedBox<KM4FIpodConfig>::Functions();
 constinit const KM4FBoxFunctions KM4FDac3Box = KM4FDescribedBox<KM4FAc3Config>::Functions();
 constinit const KM4FBoxFunctions KM4FDec3Box = KM4FDescribedBox<KM4FEac3Config>::Functions();

@@ -28,6 +28,7 @@ enum KM4FConfigId : uint32_t
     KM4FConfig_alac = 4115,
     KM4FConfig_chan = 4116,
     KM4FConfig_hvcC = 4117,
+    KM4FConfig_colr = 4118,
 };
 
 // ---- video
@@ -115,6 +116,12 @@ struct KM4FPixelAspect
 {
     uint32_t hSpacing = 0;
     uint32_t vSpacing = 0;
+};
+
+struct KM4FColours
+{
+    uint32_t kind = 0; // "nclc" and "nclx" are numbers that every player knows, the others profiles
+    std::vector<uint8_t> bytes;
 };
 
 struct KM4FIpodConfig
@@ -308,6 +315,7 @@ struct KM4FVisualSampleEntry : KM4FSampleEntry
     std::unique_ptr<KM4FFieldInfo> fiel;
     std::unique_ptr<KM4FMvcConfig> mvcC;
     std::unique_ptr<KM4FPixelAspect> pasp;
+    std::unique_ptr<KM4FColours> colr;
     std::unique_ptr<KM4FHevcConfig> hvcC;
     std::vector<uint8_t> extra;
 };

@@ -113,18 +113,22 @@ KM4FError AppendSamples(KM4FMovie& movie, KM4FTrack* track, const KM4FRunSamples
 {
     KM4FSampleTable& table = *SampleTable(track);
     const uint32_t before = table.stsz->sampleCount;
-    const bool isVideo = MediaInformation(track)->vmhd != nullptr;
     AppendTimeToSample(table.stts.get(), samples.count, samples.duration);
     KM4F_TRY(AppendSampleSize(track, samples.size, samples.count));
 
-    if (!(samples.flags & kNonSyncSample))
+    const auto markAsSync = [&](uint32_t first, uint32_t count) {
+        for (uint32_t i = 0; i < count; ++i)
+            AppendSyncSample(track, first + i);
+    };
+    const bool isSync = !(samples.flags & kNonSyncSample);
+    if (!isSync && !table.stss)
     {
-        if (!table.stss && isVideo && !before)
-            KM4F_TRY(AddSampleTableChild(movie, track, KM4FBox_stss));
-        if (table.stss)
-            for (uint32_t i = 1; i <= samples.count; ++i)
-                AppendSyncSample(track, before + i);
+        // All samples so far were sync samples.
+        KM4F_TRY(AddSampleTableChild(movie, track, KM4FBox_stss));
+        markAsSync(1, before);
     }
+    if (isSync && table.stss)
+        markAsSync(before + 1, samples.count);
     if (samples.compositionOffset && !table.ctts)
     {
         // The samples so far were presented when they were decoded.

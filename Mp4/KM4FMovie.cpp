@@ -40,6 +40,7 @@ KM4FError ParseTrakBox(KM4FMovie& movie, const KM4FBoxHeader& header, KM4FTrack*
     const KM4FError result = ParseChildren(movie, header, track, KM4FTrakChildren);
     if (result || !track->tkhd)
     {
+        movie.lostTrack |= MayBeShown(track);
         RemoveTrack(movie, *movie.root, track);
         return result == KM4F_OutOfMemory ? result : KM4F_Ok;
     }

@@ -1,11 +1,11 @@
 #include "Mp4/KM4FRemux.h"
 
-#include "Mp4/KM4FBitReader.h"
+#include "Mp4/KM4FCopiedTracks.h"
 #include "Mp4/KM4FCountingStream.h"
 #include "Mp4/KM4FMetadata.h"
-#include "Mp4/KM4FTrackParams.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace
 {
@@ -15,9 +15,12 @@ constexpr int64_t kChapterUnit = 100; // ns
 constexpr int64_t kAudioRun = kNanoseconds / 4;
 constexpr int64_t kAudioLead = kNanoseconds / 2;
 constexpr int64_t kSoundLead = kNanoseconds / 10;
+constexpr uint32_t kMostReordered = 64;     // no codec decodes so many pictures before one that is seen earlier
 constexpr uint32_t kMostSoundFrames = 1024; // of a sample: a part's sound begins that close to its picture
 // No film is longer; a file that says so would only make the sums below overflow.
 constexpr uint64_t kLongestSeconds = uint64_t{50} * 365 * 24 * 3600;
+constexpr uint32_t kSmallestTimescale = 600; // of a part
+constexpr uint64_t kTablesPerSample = 40;    // a row in every table
 constexpr const char* kCreator = "media part ";
 
 // A subpicture unit whose only control sequence ends at once.
@@ -37,279 +40,21 @@ int64_t RescaleSigned(int64_t value, uint64_t from, uint64_t to)
     return static_cast<int64_t>((scaled + (value < 0 ? -divisor : divisor)) / (divisor * 2));
 }
 
-// ---- what a track of a part is made of
-
-KM4FAc3Config Ac3FromSyncframe(std::span<const uint8_t> frame)
+// How a track goes from one part to the next: this one shows all that begins before the cut, the next one the rest.
+// Each also has what that needs to be decoded, so some samples are in both.
+struct KM4FJoin
 {
-    KM4FHeaderBits header(frame.data(), static_cast<uint32_t>(std::min<size_t>(frame.size(), 8)), false);
-    const auto bits = [&header](uint32_t count) { return static_cast<uint8_t>(header.Bits(count)); };
-    KM4FAc3Config config;
-    header.Bits(32); // syncword, crc1
-    config.fscod = bits(2);
-    config.bitRateCode = bits(6) / 2;
-    config.bsid = bits(5);
-    config.bsmod = bits(3);
-    config.acmod = bits(3);
-    if (config.acmod & 1 && config.acmod != 1)
-        bits(2); // cmixlev
-    if (config.acmod & 4)
-        bits(2); // surmixlev
-    if (config.acmod == 2)
-        bits(2); // dsurmod
-    config.lfeon = bits(1);
-    return config;
-}
-
-using FillParams = bool (*)(const KM4FTrack* source, KM4FTrackParams& params);
-
-bool FillDecoderInfo(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    const KM4FEsDescriptor* descriptor = GetEntryEsDescriptor(source);
-    if (!descriptor || descriptor->decoderInfo.empty())
-        return false;
-    params.decoderInfo = descriptor->decoderInfo.data();
-    params.decoderInfoLength = static_cast<uint32_t>(descriptor->decoderInfo.size());
-    params.profileAndLevel = 15;
-    return true;
-}
-
-// Without a palette the player has one.
-bool FillSubpicture(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    FillDecoderInfo(source, params);
-    return true;
-}
-
-bool FillAnySound(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    params.soundSource = source;
-    return true;
-}
-
-bool FillNothing(const KM4FTrack*, KM4FTrackParams&)
-{
-    return true;
-}
-
-bool FillPcm(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    params.sampleSize = AudioEntry(source)->sampleSize;
-    return SampleTable(source)->packet.frames && (params.sampleSize == 8 || params.sampleSize == 16);
-}
-
-bool FillAvc(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    const KM4FAvcConfig* avcC = VisualEntry(source)->avcC.get();
-    if (!avcC)
-        return false;
-    params.lengthSizeMinusOne = avcC->lengthSizeMinusOne;
-    params.spsCount = avcC->spsCount;
-    params.sps = avcC->Sps().data();
-    params.spsLength = avcC->spsLength;
-    params.ppsCount = avcC->ppsCount;
-    params.pps = avcC->Pps().data();
-    params.ppsLength = static_cast<uint32_t>(avcC->Pps().size());
-    return true;
-}
-
-bool FillVc1(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    params.vc1 = VisualEntry(source)->dvc1.get();
-    return params.vc1 != nullptr;
-}
-
-bool FillH263(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    const KM4FH263Config* d263 = VisualEntry(source)->d263.get();
-    params.h263 = d263 ? *d263 : KM4FH263Config{};
-    return d263 != nullptr;
-}
-
-template <int Variant> bool FillMotionJpeg(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    params.variant = Variant;
-    if (const KM4FFieldInfo* fiel = VisualEntry(source)->fiel.get())
-    {
-        params.interlaced = fiel->fieldCount == 2;
-        params.flagA = fiel->fieldOrdering == 1 || fiel->fieldOrdering == 14;
-        params.flagB = fiel->fieldOrdering == 1 || fiel->fieldOrdering == 9;
-    }
-    return true;
-}
-
-template <int Mode> bool FillAmr(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    const KM4FAudioSampleEntry& entry = *AudioEntry(source);
-    params.variant = Mode;
-    if (Mode == 2 && entry.dawp)
-    {
-        params.amr.vendor = entry.dawp->vendor;
-        params.amr.decoderVersion = entry.dawp->decoderVersion;
-    }
-    else if (Mode != 2 && entry.damr)
-        params.amr = *entry.damr;
-    return Mode == 2 ? entry.dawp != nullptr : entry.damr != nullptr;
-}
-
-bool FillAc3(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    const KM4FAc3Config* dac3 = AudioEntry(source)->dac3.get();
-    params.ac3 = dac3 ? *dac3 : KM4FAc3Config{};
-    return dac3 != nullptr;
-}
-
-bool FillSyncframeAc3(const KM4FTrack*, KM4FTrackParams& params)
-{
-    params.variant = 1; // the record itself was read from the first sample
-    return true;
-}
-
-bool FillEac3(const KM4FTrack* source, KM4FTrackParams& params)
-{
-    params.eac3 = AudioEntry(source)->dec3.get();
-    return params.eac3 != nullptr;
-}
-
-enum class Role
-{
-    Video,
-    Audio,
-    Subpicture,
+    KM4FTrackReadIndex first;     // the next part's first sample: it needs no other
+    uint32_t flushed = 0;         // the first sample that isn't in this part yet
+    uint32_t end = 0;             // the first that this part doesn't need
+    uint32_t early = 0;           // samples between them that are seen before the cut
+    std::optional<int64_t> shown; // ns, where the next part begins to show it
 };
-
-struct CopiedCodec
-{
-    uint32_t fourcc;     // 0: any
-    uint32_t objectType; // 0: any
-    Role role;
-    int32_t codecId;
-    FillParams fill;
-};
-
-constexpr CopiedCodec kCopied[] = {
-    {FourCC("mp4v"), 32, Role::Video, KM4FCodecMpeg4Visual, FillDecoderInfo},
-    {FourCC("mp4a"), 64, Role::Audio, KM4FCodecMpeg4Audio, FillDecoderInfo},
-    {FourCC("mp4a"), 107, Role::Audio, KM4FCodecMpegAudio, FillNothing},
-    {FourCC("twos"), 0, Role::Audio, KM4FCodecPcm, FillPcm},
-    {FourCC("avc1"), 0, Role::Video, KM4FCodecAvc, FillAvc},
-    {FourCC("vc-1"), 0, Role::Video, KM4FCodecVc1, FillVc1},
-    {FourCC("jpeg"), 0, Role::Video, KM4FCodecMotionJpeg, FillMotionJpeg<0>},
-    {FourCC("mjpa"), 0, Role::Video, KM4FCodecMotionJpeg, FillMotionJpeg<1>},
-    {FourCC("mjpb"), 0, Role::Video, KM4FCodecMotionJpeg, FillMotionJpeg<2>},
-    {FourCC("samr"), 0, Role::Audio, KM4FCodecAmr, FillAmr<0>},
-    {FourCC("sawb"), 0, Role::Audio, KM4FCodecAmr, FillAmr<1>},
-    {FourCC("sawp"), 0, Role::Audio, KM4FCodecAmr, FillAmr<2>},
-    {FourCC("ac-3"), 0, Role::Audio, KM4FCodecAc3, FillAc3},
-    {FourCC("sac3"), 0, Role::Audio, KM4FCodecAc3, FillSyncframeAc3},
-    {FourCC("ec-3"), 0, Role::Audio, KM4FCodecEac3, FillEac3},
-    {FourCC("s263"), 0, Role::Video, KM4FCodecH263, FillH263},
-    {0, 0, Role::Subpicture, KM4FCodecSubpicture, FillSubpicture},
-};
-
-constexpr CopiedCodec kAnySound = {0, 0, Role::Audio, KM4FCodecAnySound, FillAnySound};
-// What encrypted sound needs stands outside of its entry.
-constexpr uint32_t kEncryptedSound[] = {FourCC("enca"), FourCC("drms")};
-
-// Whether the track is copied at all.
-bool IsCopied(const KM4FTrackInfo& info)
-{
-    if (info.handlerKind == KM4FHandlerSound)
-        return std::ranges::find(kEncryptedSound, info.fourcc) == std::end(kEncryptedSound);
-    return info.handlerKind == KM4FHandlerSubpicture || std::ranges::any_of(kCopied, [&](const CopiedCodec& codec) {
-               return codec.role == Role::Video && codec.fourcc == info.fourcc;
-           });
-}
-
-const CopiedCodec* FindCodec(const KM4FTrackInfo& info)
-{
-    const uint32_t fourcc = info.handlerKind == KM4FHandlerSubpicture ? 0 : info.fourcc;
-    for (const CopiedCodec& row : kCopied)
-        if (KM4FTrackParams params; row.fourcc == fourcc && (!row.objectType || row.objectType == info.objectType) &&
-                                    row.fill(info.track, params))
-            return &row;
-    return info.handlerKind == KM4FHandlerSound ? &kAnySound : nullptr;
-}
-
-std::span<const uint8_t> DecoderSetup(const KM4FTrack* track, uint32_t entryIndex)
-{
-    if (const KM4FVisualSampleEntry* entry = VisualEntry(track, entryIndex); entry && entry->avcC)
-        return entry->avcC->parameterSets;
-    if (const KM4FEsDescriptor* descriptor = GetEntryEsDescriptor(track, entryIndex))
-        return descriptor->decoderInfo;
-    if (const KM4FAudioSampleEntry* entry = AudioEntry(track, entryIndex))
-        return entry->bytes;
-    return {};
-}
-
-// A part has the first sample description only; samples that need another could not be decoded from it.
-bool NeedsSeveralDescriptions(const KM4FTrack* track)
-{
-    const KM4FSampleToChunkTable* stsc = SampleTable(track)->stsc.get();
-    return stsc && std::ranges::any_of(stsc->entries, [track](const KM4FChunkRun& run) {
-               const uint32_t index = run.sampleDescriptionIndex - 1;
-               return index && AnyEntry(track, index) &&
-                      !std::ranges::equal(DecoderSetup(track, index), DecoderSetup(track, 0));
-           });
-}
-
-// Decoders of Opus drop as much of the start as the entry says, which is right only where the encoder began.
-void ForgetPriming(KM4FTrack* track)
-{
-    constexpr std::string_view box = "dOps";
-    constexpr ptrdiff_t priming = 6; // behind the type, the version and the number of channels
-    KM4FAudioSampleEntry* entry = AudioEntry(track);
-    if (!entry || entry->fourcc != FourCC("Opus"))
-        return;
-    if (const auto found = std::ranges::search(entry->bytes, box); entry->bytes.end() - found.begin() >= priming + 2)
-        std::fill_n(found.begin() + priming, 2, uint8_t{0});
-}
-
-// The part of its media that a track shows, and when.
-struct KM4FStretch
-{
-    uint64_t delay = 0; // movie timescale
-    uint64_t mediaTime = 0;
-    uint64_t duration = 0; // movie timescale; 0: to the end
-};
-
-// Nothing where the track shows several that don't follow each other.
-std::optional<KM4FStretch> FindShownStretch(const KM4FTrack* track)
-{
-    KM4FStretch shown;
-    const KM4FEditList* edits = EditList(track);
-    if (!edits)
-        return shown;
-    const uint64_t movieTimescale = track->moov->mvhd->timescale;
-    bool isShowing = false;
-    uint64_t gap = 0;
-    for (const KM4FEdit& edit : edits->entries)
-        if (edit.mediaTime < 0)
-            (isShowing ? gap : shown.delay) += edit.segmentDuration;
-        else if (!isShowing)
-        {
-            isShowing = true;
-            shown.mediaTime = static_cast<uint64_t>(edit.mediaTime);
-            shown.duration = edit.segmentDuration;
-        }
-        else if (edit.segmentDuration)
-        {
-            // Each time is rounded to the movie's clock.
-            const uint64_t end = Rescale(shown.duration, movieTimescale, MediaHeader(track)->timescale);
-            const uint64_t tick = Rescale(2, movieTimescale, MediaHeader(track)->timescale) + 1;
-            const auto next = static_cast<uint64_t>(edit.mediaTime);
-            if (gap || next + tick < shown.mediaTime + end || next > shown.mediaTime + end + tick)
-                return std::nullopt;
-            shown.duration += edit.segmentDuration;
-        }
-    return shown;
-}
-
-// ---- the split
 
 struct KM4FRemuxTrack
 {
     KM4FTrackInfo info;
-    const CopiedCodec* codec = nullptr;
+    const KM4FCopiedCodec* codec = nullptr;
     KM4FAc3Config syncframe;
     int64_t origin = 0;         // where the time line of the movie has a sample with decoding time and offset 0
     int64_t start = 0;          // of what the source shows, there
@@ -324,10 +69,13 @@ struct KM4FRemuxTrack
     uint32_t partTrackId = 0;
     KM4FTrack* partTrack = nullptr;
     bool hasPartSamples = false;
-    uint64_t partBase = 0; // decoding time that is 0 in the part
-    int64_t partTime = 0;  // where the part's time line has it
+    uint64_t partBase = 0;          // decoding time that is 0 in the part
+    int64_t partTime = 0;           // where the part's time line has it
+    uint32_t partFirst = 0;         // the part's first sample
+    int64_t partShown = 0;          // where the part begins to show it, on the time line of the source
+    std::optional<int64_t> partEnd; // where it ends
 
-    bool IsVideo() const { return codec->role == Role::Video; }
+    bool IsVideo() const { return codec->role == KM4FCopiedRole::Video; }
     bool HasNext() const { return cursor.sampleNumber <= cursor.sampleCount; }
     int64_t ToNs(int64_t ticks) const { return RescaleSigned(ticks, info.timescale, kNanoseconds); }
     int64_t FromNs(int64_t ns) const { return RescaleSigned(ns, kNanoseconds, info.timescale); }
@@ -341,6 +89,8 @@ struct KM4FRemuxTrack
     {
         return ToNs(origin + static_cast<int64_t>(cursor.time) + next.compositionOffset);
     }
+    // Nothing is seen before it is decoded.
+    bool MayShowBefore(int64_t ns) const { return HasNext() && ToNs(origin + static_cast<int64_t>(cursor.time)) < ns; }
 
     // Describes the sample at the cursor.
     KM4FError Look()
@@ -403,6 +153,10 @@ private:
     KM4FError WriteAllParts();
     bool MayBeginPart(const KM4FRemuxTrack& next) const;
     KM4FError WriteQueue(bool isWhole);
+    KM4FError FindJoin(const KM4FRemuxTrack& track, int64_t time, KM4FJoin& join);
+    KM4FError BeginNextPart();
+    KM4FError PassOverEarly(KM4FRemuxTrack& track, const KM4FJoin& join);
+    KM4FError MeasureTail(int64_t time);
     const KM4FRemuxTrack* Pictures() const { return m_pictures < m_tracks.size() ? &m_tracks[m_pictures] : nullptr; }
     KM4FRemuxTrack* PickTrack();
     KM4FError Queue(KM4FRemuxTrack& track);
@@ -411,7 +165,8 @@ private:
     void MeasurePart();
     std::vector<uint32_t> ChunkOrder(size_t count) const;
     KM4FError Flush(size_t count);
-    KM4FError CopySample(KM4FRemuxTrack& track);
+    KM4FError CopySample(KM4FRemuxTrack& track, uint32_t decodedLater = 0);
+    KM4FError CopyUntil(KM4FRemuxTrack& track, uint32_t sampleNumber);
     uint64_t PerMilleDone() const;
     bool ReportProgress(uint64_t perMille);
 
@@ -445,9 +200,10 @@ private:
     MoviePointer m_part;
     uint32_t m_partIndex = 0;
     int64_t m_partStart = 0; // on the time line of the source, ns
-    uint64_t m_bytesBeforePart = 0;
     bool m_partHasSamples = false;
-    uint64_t m_partBoxes = 0; // bytes of its file-level boxes so far
+    uint64_t m_partBytes = 0; // of its samples so far
+    uint64_t m_partBoxes = 0; // of its file-level boxes so far
+    uint64_t m_tailBytes = 0; // that it needs of what comes behind the queue, if it ends there
     std::vector<KM4FPartPlan> m_plans;
 };
 
@@ -466,22 +222,27 @@ KM4FError KM4FRemuxContext::OpenSource(const void* inputPath)
         return KM4F_Missing;
     KM4F_TRY(KM4F_GetMovieInfo(source, &m_info));
 
-    KM4FTrackIterator tracks{source, false, 0, 0};
-    KM4FTrackInfo info;
     bool isFilm = false;
     bool hasSound = false;
-    for (KM4FError result = KM4F_Ok; (result = KM4F_NextTrack(&tracks, &info)) != KM4F_End; info = {})
+    bool isDamaged = source->lostTrack;
+    for (const auto& track : source->root->moov->tracks)
     {
+        KM4FTrackInfo info;
+        const KM4FError result = KM4F_GetTrackInfo(source, track->tkhd->trackId, &info);
+        // What can't be read, has the ID of another track or doesn't say what it is.
+        isDamaged |= MayBeShown(track.get()) && (result || info.track != track.get() || !info.handlerKind);
         isFilm |= info.handlerKind == KM4FHandlerVideo;
         hasSound |= info.handlerKind == KM4FHandlerSound && info.sampleCount;
-        if (!result)
+        if (!result && !isDamaged)
             KM4F_TRY(AddSourceTrack(info));
     }
-    const auto copies = [this](Role role) {
+    if (isDamaged) // players may still show all of it, so parts that lack a track would be a loss
+        return KM4F_Malformed;
+    const auto copies = [this](KM4FCopiedRole role) {
         return std::ranges::any_of(m_tracks, [=](const KM4FRemuxTrack& track) { return track.codec->role == role; });
     };
     // Parts of a film without its pictures, or without any of its sound, are no use.
-    if ((isFilm && !copies(Role::Video)) || (hasSound && !copies(Role::Audio)))
+    if ((isFilm && !copies(KM4FCopiedRole::Video)) || (hasSound && !copies(KM4FCopiedRole::Audio)))
         return KM4F_Unsupported;
     KM4F_TRY(MeasureSource());
     KM4FChapter chapter;
@@ -499,8 +260,12 @@ KM4FError KM4FRemuxContext::AddSourceTrack(const KM4FTrackInfo& info)
     track.info = info;
     track.codec = FindCodec(info);
     const KM4FSampleTable& tables = *SampleTable(info.track);
-    if (!track.codec || !tables.stts || !tables.stsz || !info.timescale)
+    if (!track.codec || !tables.stts || !tables.stsz || !tables.stsc || !tables.stco || !info.timescale)
         return KM4F_Missing;
+    // Steps back in time. Fragments may leave gaps that long.
+    if (!m_source->root->moov->mvex &&
+        std::ranges::any_of(tables.stts->entries, [](const KM4FRun& run) { return run.value > INT32_MAX; }))
+        return KM4F_Malformed;
     if (NeedsSeveralDescriptions(info.track))
         return KM4F_Unsupported;
     if (TotalSampleSize(info.track) > m_source->fileSize)
@@ -627,7 +392,7 @@ KM4FError KM4FRemuxContext::Rewind()
     }
     m_queue.clear();
     m_queuedEnd = m_partStart = 0;
-    m_queuedBytes = m_bytesBeforePart = 0;
+    m_queuedBytes = 0;
     m_partIndex = 0;
     return KM4F_Ok;
 }
@@ -640,6 +405,8 @@ KM4FError KM4FRemuxContext::WriteAllParts()
     {
         if (MayBeginPart(*track))
         {
+            if (Pictures())
+                KM4F_TRY(MeasureTail(track->NextPresentation()));
             const bool isRun = !m_queue.empty() && track->NextTime() - m_queue.front().time >= kAudioRun;
             const bool isWhole = Pictures() || isRun;
             KM4F_TRY(WriteQueue(isWhole));
@@ -648,15 +415,17 @@ KM4FError KM4FRemuxContext::WriteAllParts()
         }
         KM4F_TRY(Queue(*track));
     }
+    m_tailBytes = 0;
     KM4F_TRY(WriteQueue(true));
     ReportProgress(1000);
     return FinishPart({});
 }
 
-// Every part of a film starts with a picture that needs no other; sound alone can be cut anywhere.
+// Every part of a film starts with a picture that is seen and needs no other; sound alone can be cut anywhere.
 bool KM4FRemuxContext::MayBeginPart(const KM4FRemuxTrack& next) const
 {
-    return !Pictures() || (&next == Pictures() && next.next.isSync);
+    return !Pictures() ||
+           (&next == Pictures() && next.next.isSync && (!next.end || next.NextPresentation() < next.ToNs(*next.end)));
 }
 
 // Begins the next part when the queued samples are too much for this one. A group of pictures stays together; of sound
@@ -669,14 +438,129 @@ KM4FError KM4FRemuxContext::WriteQueue(bool isWhole)
             KM4F_TRY(Flush(m_queue.size() - 1));
         // What comes before the first picture is no part.
         if (Pictures() ? Pictures()->hasPartSamples : m_partHasSamples)
-        {
-            const QueuedSample first = m_queue.front();
-            KM4F_TRY(FinishPart(first.presentation));
-            m_bytesBeforePart = first.bytesBefore;
-            KM4F_TRY(StartPart(first.presentation));
-        }
+            KM4F_TRY(BeginNextPart());
     }
     return isWhole ? Flush(m_queue.size()) : KM4F_Ok;
+}
+
+// Finds the join of a track for a cut in front of the queue.
+KM4FError KM4FRemuxContext::FindJoin(const KM4FRemuxTrack& track, int64_t time, KM4FJoin& join)
+{
+    KM4FTrackReadIndex& reader = *track.info.track->cursor;
+    const KM4FTrackReadIndex flushed = reader;
+    KM4FRemuxTrack at = track;
+    at.cursor = flushed;
+    at.cursor.time = track.flushedTime;
+    at.cursor.sampleCount = track.last;
+    KM4F_TRY(at.Look());
+    join = {at.cursor, flushed.sampleNumber, flushed.sampleNumber, 0, {}};
+    if (!at.HasNext())
+        return KM4F_Ok;
+    if (!SampleTable(track.info.track)->ctts)
+        time = at.NextPresentation(); // all that this part has begins before the cut
+    for (uint32_t number = flushed.sampleNumber;; --number)
+    {
+        const uint32_t sync = FindSyncBackward(track.info.track, number);
+        number = sync > number ? track.first : std::max(sync, track.first);
+        KM4F_TRY(MoveTo(at, number));
+        at.cursor.sampleCount = track.last;
+        join.first = at.cursor;
+        const int64_t key = at.NextPresentation();
+        join.shown.reset();
+        join.early = 0;
+        for (uint32_t ahead = 0; ahead < kMostReordered && at.MayShowBefore(join.shown.value_or(INT64_MAX));)
+        {
+            const bool isFlushed = at.cursor.sampleNumber < flushed.sampleNumber;
+            if (const int64_t shown = at.NextPresentation(); shown >= time)
+                join.shown = std::min(shown, join.shown.value_or(shown));
+            else if (!isFlushed)
+            {
+                join.end = at.cursor.sampleNumber + 1;
+                ++join.early;
+            }
+            ahead += !isFlushed;
+            KM4F_TRY(at.Step());
+        }
+        // What is seen before a picture that needs no other may need the ones in front of it.
+        if (number == track.first || !join.shown || key <= *join.shown)
+            break;
+    }
+    reader = flushed;
+    return KM4F_Ok;
+}
+
+// Cuts in front of the queue, unless the next part would have to begin with all that this one has of a track.
+KM4FError KM4FRemuxContext::BeginNextPart()
+{
+    const int64_t time = m_queue.front().presentation;
+    std::vector<KM4FJoin> joins(m_tracks.size());
+    for (size_t i = 0; i < joins.size(); ++i)
+    {
+        const KM4FRemuxTrack& track = m_tracks[i];
+        KM4F_TRY(FindJoin(track, time, joins[i]));
+        if (track.hasPartSamples && joins[i].first.sampleNumber <= track.partFirst)
+            return KM4F_Ok;
+    }
+    for (size_t i = 0; i < joins.size(); ++i)
+    {
+        KM4F_TRY(CopyUntil(m_tracks[i], joins[i].end));
+        if (joins[i].shown)
+            m_tracks[i].partEnd = m_tracks[i].FromNs(*joins[i].shown);
+    }
+    KM4F_TRY(FinishPart(time));
+    KM4F_TRY(StartPart(time));
+    for (size_t i = 0; i < joins.size(); ++i)
+    {
+        KM4FRemuxTrack& track = m_tracks[i];
+        *track.info.track->cursor = joins[i].first;
+        track.flushedTime = joins[i].first.time;
+        if (joins[i].first.sampleNumber < joins[i].flushed)
+            track.partShown = track.FromNs(joins[i].shown.value_or(time));
+        KM4F_TRY(CopyUntil(track, joins[i].flushed));
+        if (joins[i].early && joins[i].first.sampleNumber == joins[i].flushed)
+            KM4F_TRY(PassOverEarly(track, joins[i]));
+    }
+    MeasurePart();
+    return KM4F_Ok;
+}
+
+// Pictures that are seen before the part's first can't be decoded here, and confuse players: the first is decoded in
+// the place of the last of them.
+KM4FError KM4FRemuxContext::PassOverEarly(KM4FRemuxTrack& track, const KM4FJoin& join)
+{
+    const KM4FTrack* source = track.info.track;
+    const uint64_t passed = SampleDecodeTime(source, join.end) - SampleDecodeTime(source, join.flushed + 1);
+    KM4FReadSample first;
+    KM4F_TRY(DescribeSample(source, join.first, first));
+    if (join.early != join.end - join.flushed - 1 || passed > first.compositionOffset)
+        return KM4F_Ok;
+    track.flushedTime += passed;
+    KM4F_TRY(CopySample(track, static_cast<uint32_t>(passed)));
+    KM4FRemuxTrack at = track;
+    KM4F_TRY(MoveTo(at, join.end));
+    const auto index = static_cast<uint32_t>(&track - m_tracks.data());
+    uint32_t left = join.early + 1;
+    std::erase_if(m_queue, [&](const QueuedSample& queued) { return queued.track == index && left && left--; });
+    return KM4F_Ok;
+}
+
+// Looks ahead for pictures that are seen before a time, but decoded behind the one that is seen then.
+KM4FError KM4FRemuxContext::MeasureTail(int64_t time)
+{
+    m_queuedEnd = std::max(m_queuedEnd, time);
+    m_tailBytes = 0;
+    for (KM4FRemuxTrack track : m_tracks)
+    {
+        uint64_t bytes = 0;
+        for (uint32_t ahead = 0; ahead < kMostReordered && track.MayShowBefore(time); ++ahead)
+        {
+            bytes += track.next.size + kTablesPerSample;
+            if (track.NextPresentation() < time)
+                m_tailBytes += std::exchange(bytes, 0);
+            KM4F_TRY(track.Step());
+        }
+    }
+    return KM4F_Ok;
 }
 
 uint64_t KM4FRemuxContext::PerMilleDone() const
@@ -719,7 +603,7 @@ KM4FError KM4FRemuxContext::Queue(KM4FRemuxTrack& track)
         {static_cast<uint32_t>(&track - m_tracks.data()), track.NextTime(), track.NextPresentation(), m_queuedBytes});
     m_queuedBytes += track.next.size;
     // A subpicture lasts until the next one, which may be far away; the part does not.
-    const uint32_t duration = track.codec->role == Role::Subpicture ? 0 : track.next.duration;
+    const uint32_t duration = track.codec->role == KM4FCopiedRole::Subpicture ? 0 : track.next.duration;
     m_queuedEnd = std::max(m_queuedEnd, track.NextTime(duration));
     return track.Step();
 }
@@ -729,9 +613,8 @@ KM4FError KM4FRemuxContext::Queue(KM4FRemuxTrack& track)
 uint64_t KM4FRemuxContext::PartOverhead() const
 {
     constexpr uint64_t mediaDataHeader = 16;
-    constexpr uint64_t perTrack = 64;  // last durations, edits, last chunk
-    constexpr uint64_t perSample = 40; // a row in every table
-    uint64_t total = m_partBoxes + mediaDataHeader + perTrack * m_tracks.size() + perSample * m_queue.size();
+    constexpr uint64_t perTrack = 64; // last durations, edits, last chunk
+    uint64_t total = m_partBoxes + mediaDataHeader + perTrack * m_tracks.size() + kTablesPerSample * m_queue.size();
     for (const KM4FChapter& chapter : m_chapters)
         if (const auto time = static_cast<int64_t>(chapter.startTime) * kChapterUnit;
             time >= m_partStart && time < m_queuedEnd)
@@ -752,7 +635,8 @@ bool KM4FRemuxContext::IsPartFull() const
     if (point >= m_splitPoints.size() || m_queue.empty())
         return false;
     if (m_splitMode == KM4FSplitBySize)
-        return m_queuedBytes - m_bytesBeforePart + PartOverhead() > m_splitPoints[point];
+        return m_partBytes + m_queuedBytes - m_queue.front().bytesBefore + m_tailBytes + PartOverhead() >
+               m_splitPoints[point];
     const int64_t milliseconds = std::max<int64_t>((m_queuedEnd - m_partStart) / 1000000, 0);
     return m_splitMode == KM4FSplitByTime && static_cast<uint64_t>(milliseconds) > m_splitPoints[point];
 }
@@ -764,7 +648,7 @@ std::vector<uint32_t> KM4FRemuxContext::ChunkOrder(size_t count) const
     std::vector<bool> isTaken(count);
     size_t audio = 0; // the first sound sample that is not taken
     const auto isAudio = [this](const QueuedSample& sample) {
-        return m_tracks[sample.track].codec->role == Role::Audio;
+        return m_tracks[sample.track].codec->role == KM4FCopiedRole::Audio;
     };
     const int64_t lead = Pictures() ? kAudioLead : 0;
     for (size_t first = 0; first < count;)
@@ -804,7 +688,7 @@ KM4FError KM4FRemuxContext::Flush(size_t count)
     return KM4F_Ok;
 }
 
-KM4FError KM4FRemuxContext::CopySample(KM4FRemuxTrack& track)
+KM4FError KM4FRemuxContext::CopySample(KM4FRemuxTrack& track, uint32_t decodedLater)
 {
     KM4FReadSample source;
     source.buffer = m_sample.data();
@@ -814,12 +698,13 @@ KM4FError KM4FRemuxContext::CopySample(KM4FRemuxTrack& track)
     sample.flags = 1;
     if (!track.hasPartSamples)
     {
+        track.partFirst = source.index + 1;
         if (source.index)
             ForgetPriming(track.partTrack);
         track.partBase = track.flushedTime;
         // Where the part's time line has the track's first decoding time.
         int64_t start = track.origin + static_cast<int64_t>(track.flushedTime) - track.FromNs(m_partStart);
-        if (track.codec->role == Role::Subpicture && m_partIndex && start > 0)
+        if (track.codec->role == KM4FCopiedRole::Subpicture && m_partIndex && start > 0)
         {
             // Subpictures stay on the screen until the next one comes: an empty one holds the place.
             sample.data = kEmptySubpicture;
@@ -837,16 +722,25 @@ KM4FError KM4FRemuxContext::CopySample(KM4FRemuxTrack& track)
     sample.size = source.size;
     sample.decodeTime = track.flushedTime - track.partBase;
     sample.duration = source.duration;
-    sample.compositionOffset = source.compositionOffset;
+    sample.compositionOffset = source.compositionOffset - decodedLater;
     sample.flags = source.isSync;
     track.flushedTime += source.duration;
+    m_partBytes += sample.size;
     return KM4F_WriteSample(m_part.get(), track.partTrackId, &sample);
+}
+
+KM4FError KM4FRemuxContext::CopyUntil(KM4FRemuxTrack& track, uint32_t sampleNumber)
+{
+    while (track.info.track->cursor->sampleNumber < sampleNumber)
+        KM4F_TRY(CopySample(track));
+    return KM4F_Ok;
 }
 
 KM4FError KM4FRemuxContext::StartPart(int64_t startTime)
 {
     m_partStart = startTime;
     m_partHasSamples = false;
+    m_partBytes = 0;
     std::vector<uint8_t> name;
     if (m_target.isReal)
     {
@@ -867,7 +761,8 @@ KM4FError KM4FRemuxContext::StartPart(int64_t startTime)
     params.minorVersion = ftyp.minorVersion;
     params.compatibleBrands = ftyp.compatibleBrands.empty() ? &ftyp.majorBrand : ftyp.compatibleBrands.data();
     params.compatibleBrandCount = std::max<uint32_t>(1, static_cast<uint32_t>(ftyp.compatibleBrands.size()));
-    params.timescale = m_info.timescale;
+    // A coarse clock would shift the tracks against each other, and cut into them.
+    params.timescale = m_info.timescale * (m_info.timescale ? (kSmallestTimescale - 1) / m_info.timescale + 1 : 1);
     params.flags = m_info.flags;
     params.reserveSize = m_reserveMovieHeader ? plan.reserve : 0;
     params.expectedMediaSize = plan.mediaBytes;
@@ -888,7 +783,7 @@ KM4FError KM4FRemuxContext::AddPartTrack(KM4FRemuxTrack& track)
     const KM4FTrack* source = info.track;
     KM4FTrackParams params;
     params.codecId = track.codec->codecId;
-    if (track.codec->role == Role::Audio)
+    if (track.codec->role == KM4FCopiedRole::Audio)
     {
         params.sampleRate = info.codecWords[0];
         params.channelCount = static_cast<uint16_t>(info.codecWords[2]);
@@ -903,7 +798,10 @@ KM4FError KM4FRemuxContext::AddPartTrack(KM4FRemuxTrack& track)
         return KM4F_Missing;
     params.placement = source->tkhd.get();
     if (const KM4FVisualSampleEntry* entry = VisualEntry(source))
+    {
         params.pixelAspect = entry->pasp.get();
+        params.colours = entry->colr.get();
+    }
     params.timescale = info.timescale;
     params.language = info.language;
     params.handlerName = info.handlerName;
@@ -924,30 +822,41 @@ KM4FError KM4FRemuxContext::AddPartTrack(KM4FRemuxTrack& track)
     track.partTrackId = KM4F_AddTrack(m_part.get(), &params);
     track.partTrack = KM4F_FindTrack(m_part->root.get(), track.partTrackId);
     track.hasPartSamples = false;
+    track.partShown = track.FromNs(m_partStart);
+    track.partEnd.reset();
     if (!track.partTrack)
         return KM4F_Missing;
+    // Some sound, too, can't start at every frame.
+    if (SampleTable(source)->stss && !SampleTable(track.partTrack)->stss)
+        return AddSampleTableChild(*m_part, track.partTrack, KM4FBox_stss);
     return KM4F_Ok;
 }
 
-// Shows the samples when the source does. What lies in front of the part's start, or of the source's, is hidden.
+// Shows the samples when the source does, and hides those that the part only has for others.
 void KM4FRemuxContext::PlaceOnTimeLine(const KM4FRemuxTrack& track)
 {
     const KM4FSampleTable& table = *SampleTable(track.partTrack);
-    // Of the first picture: in the media, and on the time line. Offsets that were all alike are gone from the table,
-    // but not from the times.
-    const int64_t reorder = table.ctts ? MeasureSamples(track.partTrack).smallest : 0;
-    const int64_t start = track.partTime + reorder + table.compositionShift;
+    const KM4FCompositionSpan span = MeasureSamples(track.partTrack);
+    // Of the first picture: in the media, and on the source's time line. Offsets that were all alike are gone from the
+    // table, but not from the times.
+    const int64_t reorder = table.ctts ? span.smallest : 0;
     const int64_t partStart = track.FromNs(m_partStart);
-    auto duration = static_cast<int64_t>(MediaHeader(track.partTrack)->duration);
-    const int64_t early = std::max<int64_t>({track.start - partStart - start, -start, 0});
-    const int64_t hidden = early < duration ? early : 0; // else nothing would be left to show
-    const int64_t delay = std::max<int64_t>(start + hidden, 0);
-    duration -= hidden;
-    if (const int64_t end = track.end ? *track.end - partStart : 0; end > delay)
-        duration = std::min(duration, end - delay);
-    const uint64_t timescale = track.info.timescale;
-    ShowMedia(track.partTrack, static_cast<uint64_t>(RescaleSigned(delay, timescale, m_info.timescale)),
-              reorder + hidden, Rescale(static_cast<uint64_t>(duration), timescale, m_info.timescale));
+    const int64_t first = partStart + track.partTime + reorder + table.compositionShift;
+    int64_t end = first + static_cast<int64_t>(MediaHeader(track.partTrack)->duration);
+    int64_t start = std::max({first, track.start, track.partShown});
+    if (start >= end)
+        start = first; // else nothing would be left to show
+    for (const std::optional<int64_t>& limit : {track.end, track.partEnd})
+        if (limit && *limit > start)
+            end = std::min(end, *limit);
+    // Rounded to the movie's clock so that the last sample is there to its end, and none that is hidden behind it.
+    const int64_t timescale = track.info.timescale;
+    const int64_t movieTimescale = m_part->root->moov->mvhd->timescale;
+    const bool hidesSamples = first + span.largest - span.smallest >= end;
+    const __int128 duration = static_cast<__int128>(end - start) * movieTimescale + (hidesSamples ? 0 : timescale - 1);
+    ShowMedia(track.partTrack,
+              static_cast<uint64_t>(RescaleSigned(std::max<int64_t>(start - partStart, 0), timescale, movieTimescale)),
+              reorder + start - first, static_cast<uint64_t>(duration / timescale));
 }
 
 KM4FError KM4FRemuxContext::FinishPart(std::optional<int64_t> endTime)
@@ -977,7 +886,6 @@ KM4FError KM4FRemuxContext::PlanPart()
 {
     KM4FMovieSize size;
     KM4F_TRY(KM4F_GetMovieSize(m_part.get(), &size, KM4FSizeOfBoxes));
-    const uint64_t queued = m_queue.empty() ? m_queuedBytes : m_queue.front().bytesBefore;
     uint64_t reserve = size.boxesSize - size.fileTypeSize;
     // The header in front moves the media data back, and may take chunk offsets beyond 32 bits.
     if (m_reserveMovieHeader)
@@ -990,7 +898,7 @@ KM4FError KM4FRemuxContext::PlanPart()
                     stco.largest <= UINT32_MAX && stco.largest + before > UINT32_MAX)
                     reserve += 4 * stco.entries.size();
         }
-    m_plans.push_back({queued - m_bytesBeforePart, static_cast<uint32_t>(reserve)});
+    m_plans.push_back({m_partBytes, static_cast<uint32_t>(reserve)});
     return KM4F_Ok;
 }
 

@@ -15,10 +15,11 @@ enum KM4FSplitMode : uint32_t
     KM4FSplitByTime = 2, // limits in milliseconds
 };
 
-// A part ends before it would pass its limit, and only where every track can go on in the next part. Every part of a
-// film has pictures, whatever the limit: sound that goes on behind the last of them stays in the last part. The first
-// limit holds for every part; with perPartLimits each part has its own, and parts without one are not cut.
-// reserveMovieHeader puts the header of every part in front of its media data.
+// A part ends before it would pass its limit, and only where every track can go on in the next part. What both sides of
+// a cut need to be decoded is in both parts, and edit lists show it once. Every part of a film has pictures, whatever
+// the limit: sound that goes on behind the last of them stays in the last part. The first limit holds for every part;
+// with perPartLimits each part has its own, and parts without one are not cut. reserveMovieHeader puts the header of
+// every part in front of its media data.
 //
 // All callbacks get the user pointer and run on the calling thread. A progress callback that answers 0 ends the split
 // after the part under way, which is completed; that is no error.

@@ -23,6 +23,7 @@ constexpr KM4FBoxDescriptor kVisualConfigs[] = {
     {FourCC("fiel"), KM4FConfig_fiel, SlotOf<&Visual::fiel>(), &KM4FFielBox},
     {FourCC("mvcC"), KM4FConfig_mvcC, SlotOf<&Visual::mvcC>(), &KM4FMvcCBox},
     {FourCC("pasp"), KM4FConfig_pasp, SlotOf<&Visual::pasp>(), &KM4FPaspBox},
+    {FourCC("colr"), KM4FConfig_colr, SlotOf<&Visual::colr>(), &KM4FColrBox},
     {FourCC("hvcC"), KM4FConfig_hvcC, SlotOf<&Visual::hvcC>(), &KM4FHvcCBox},
 };
 // With one of these the entry's bytes need not be kept as they are.
@@ -80,7 +81,7 @@ KM4FError AddConfig(std::span<const KM4FBoxDescriptor> rows, void* entry, uint32
     const KM4FBoxDescriptor* row = FindConfig(rows, id);
     if (!entry || !row)
         return KM4F_BadArgument;
-    if (id == KM4FConfig_pasp)
+    if (id == KM4FConfig_pasp || id == KM4FConfig_colr)
         row->slot.destroy(entry);
     void* record = nullptr;
     return CreateRecord(*row, entry, &record);
@@ -184,6 +185,8 @@ KM4FError ParseEntry(KM4FMovie& movie, const KM4FBoxHeader& header, KM4FTrack* t
     for (KM4FBoxHeader box; children.Next(box);)
         if (const KM4FBoxDescriptor* row = MatchConfig(kVisualConfigs, box))
         {
+            if (row->id == KM4FConfig_colr && entry.colr && entry.colr->kind >> 8 == FourCC("ncl ") >> 8)
+                continue; // a profile beside the numbers
             KM4F_TRY(ParseConfig(movie, box, kVisualConfigs, place, row->id));
             recognised |= Contains(kVisualRecognised, row->id);
         }

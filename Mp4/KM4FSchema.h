@@ -17,6 +17,6 @@ extern const KM4FBoxFunctions KM4FStsdBox, KM4FSttsBox, KM4FCttsBox, KM4FStscBox
     KM4FCo64Box, KM4FStssBox;
 // codec configurations inside sample entries
 extern const KM4FBoxFunctions KM4FEsdsBox, KM4FAvcCBox, KM4FMvcCBox, KM4FBtrtBox, KM4FDvc1Box, KM4FD263Box, KM4FFielBox,
-    KM4FPaspBox, KM4FHvcCBox, KM4FIpodBox;
+    KM4FPaspBox, KM4FColrBox, KM4FHvcCBox, KM4FIpodBox;
 extern const KM4FBoxFunctions KM4FDamrBox, KM4FDawpBox, KM4FEmptyConfigBox, KM4FDac3Box, KM4FDec3Box, KM4FEndaBox,
     KM4FDdtsBox, KM4FAlacBox, KM4FChanBox, KM4FFtabBox;

@@ -440,6 +440,8 @@ KM4FError AddTrackOfCodec(KM4FMovie* movie, const KM4FTrackParams* params, uint3
             entry->height = static_cast<uint16_t>(params->height);
             if (params->pixelAspect)
                 Attach(entry->pasp, *params->pixelAspect);
+            if (params->colours)
+                Attach(entry->colr, *params->colours);
         }
         return row->build({*movie, track, *params});
     });

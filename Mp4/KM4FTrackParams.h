@@ -66,10 +66,11 @@ struct KM4FTrackParams
 
     uint16_t sampleSize = 16;               // PCM: bits
     const KM4FTrack* soundSource = nullptr; // any sound: the track with the sample entry
-    // Where the picture stands, its size there and its turn, and the shape of its pixels. What isn't given follows from
-    // the codec's configuration.
+    // Where the picture stands, its size there and its turn, the shape of its pixels and their colours. What isn't
+    // given follows from the codec's configuration.
     const KM4FTrackHeader* placement = nullptr;
     const KM4FPixelAspect* pixelAspect = nullptr;
+    const KM4FColours* colours = nullptr;
 
     uint32_t timescale = 0;
     KM4FLanguage language = KM4FUndefinedLanguage;

@@ -21,15 +21,32 @@ struct Aspect
     LONG x, y;
 };
 
+bool IsMpegVideo(const CProfileWrapper& profileWrapper)
+{
+    return profileWrapper.GetTargetFormat().isMpegVideo || profileWrapper.GetRealtimeFormat().isMpegVideo;
+}
+
 HRESULT FitSize(CProfileWrapper& profileWrapper, const PictureShape& source)
 {
     KM_TRY(profileWrapper.IsRealtimeProfile() ? S_OK : profileWrapper.UseOwnCopy());
-    if (profileWrapper.HasGenericProfile())
-        return profileWrapper.FitResolutionToSource(source.width, source.height);
-    profileWrapper.SetWidth(source.width);
-    profileWrapper.SetHeight(source.height);
-    NormalizeTypedProfileResolution(profileWrapper.GetOldProfile());
-    return S_OK;
+    const auto fit = [&](LONG width, LONG height) -> HRESULT {
+        if (profileWrapper.HasGenericProfile())
+            return profileWrapper.FitResolutionToSource(width, height);
+        profileWrapper.SetWidth(width);
+        profileWrapper.SetHeight(height);
+        NormalizeTypedProfileResolution(profileWrapper.GetOldProfile());
+        return S_OK;
+    };
+    // What is too large for the target keeps its shape. Discs have a few sizes, and pixels to fit.
+    constexpr LONG farTooLarge = 30'000;
+    double excess = 1;
+    if (!IsMpegVideo(profileWrapper) || CanMpegHaveSquarePixels(profileWrapper.GetKDxStreamType()))
+    {
+        KM_TRY(fit(farTooLarge, farTooLarge));
+        excess = std::max({excess, static_cast<double>(source.width) / profileWrapper.GetWidth(),
+                           static_cast<double>(source.height) / profileWrapper.GetHeight()});
+    }
+    return fit(std::lround(source.width / excess), std::lround(source.height / excess));
 }
 
 Aspect GetCroppedAspect(const PictureShape& source, const CropMargins& margins)
@@ -46,11 +63,9 @@ Aspect GetCroppedAspect(const PictureShape& source, const CropMargins& margins)
 std::vector<Aspect> GetPossibleAspects(const CProfileWrapper& profileWrapper, const PictureShape& target)
 {
     const Aspect squarePixels{target.width, target.height};
-    const TargetFormat& ofFile = profileWrapper.GetTargetFormat();
-    const RealtimeFormat& ofStream = profileWrapper.GetRealtimeFormat();
-    if (ofFile.hasSquarePixels || ofStream.hasSquarePixels)
+    if (profileWrapper.GetTargetFormat().hasSquarePixels || profileWrapper.GetRealtimeFormat().hasSquarePixels)
         return {squarePixels};
-    if (!ofFile.isMpegVideo && !ofStream.isMpegVideo)
+    if (!IsMpegVideo(profileWrapper))
         return {};
     const KDxStreamTypes kind = profileWrapper.GetKDxStreamType();
     std::vector<Aspect> possible;

@@ -94,3 +94,9 @@ bool IsMpegAudioCodingAllowed(KDxStreamTypes type, KDxAudioCodingTypes coding)
     const MpegFormat format = GetFormat(type);
     return coding == KDX_MPEG_AUDIO ? format.hasMpegAudio : format.hasAc3AndLpcm;
 }
+
+LONG GetMpegSampleRate(KDxStreamTypes type)
+{
+    const MpegFormat format = GetFormat(type);
+    return !format.sizes.empty() && format.hasAc3AndLpcm ? 48000 : 44100;
+}

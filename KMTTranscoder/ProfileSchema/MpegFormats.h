@@ -23,3 +23,4 @@ std::vector<KDxAspectRatio> GetMpegAspectRatios(KDxStreamTypes type, LONG width)
 bool CanMpegHaveSquarePixels(KDxStreamTypes type); // beside those
 LongRange GetMpegGopRange(KDxStreamTypes type, KDxStreamFormats format);
 bool IsMpegAudioCodingAllowed(KDxStreamTypes type, KDxAudioCodingTypes coding);
+LONG GetMpegSampleRate(KDxStreamTypes type); // where nothing is set; DVDs and later discs allow no other

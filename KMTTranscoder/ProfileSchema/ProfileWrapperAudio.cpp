@@ -1,3 +1,4 @@
+#include "KMTTranscoder/ProfileSchema/MpegFormats.h"
 #include "KMTTranscoder/ProfileSchema/ProfileReading.h"
 #include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 
@@ -84,9 +85,10 @@ LONG CProfileWrapper::GetAudioBitrate(LONG stream) const
 
 LONG CProfileWrapper::GetSampleRate(LONG stream) const
 {
-    return ReadFormat(*this, Audio::SampleRate, stream, 44100, &AudioExtension::GetSampleRate, &WMA::GetSampleRate,
-                      &WMV::GetSampleRate, &RealTime::GetAudioSampleRate, &Kavo::GetAudioSampleRate,
-                      &Wave::GetSampleRate);
+    const bool isMpeg = !m_pGenericProfile && CComQIPtr<MPEG>(m_pTypedProfile);
+    return ReadFormat(*this, Audio::SampleRate, stream, isMpeg ? GetMpegSampleRate(GetKDxStreamType()) : 44100,
+                      &AudioExtension::GetSampleRate, &WMA::GetSampleRate, &WMV::GetSampleRate,
+                      &RealTime::GetAudioSampleRate, &Kavo::GetAudioSampleRate, &Wave::GetSampleRate);
 }
 
 LONG CProfileWrapper::GetChannels(LONG stream) const

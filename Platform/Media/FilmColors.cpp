@@ -11,8 +11,10 @@ constexpr std::string_view TellingContainers[] = {"mp4", "mov", "matroska"};
 // The same at any size, whatever the container says.
 constexpr AVCodecID PhotoCodec = AV_CODEC_ID_MJPEG;
 
-bool TellsColors(AVCodecID codec, std::string_view container)
+bool TellsColors(AVCodecID codec, std::string_view container, const PictureColors& colors)
 {
+    if (colors.IsHdr() && codec == AV_CODEC_ID_MPEG2VIDEO) // older than those
+        return false;
     return std::ranges::find(TellingCodecs, codec) != std::end(TellingCodecs) ||
            (codec != PhotoCodec && std::ranges::find(TellingContainers, container) != std::end(TellingContainers));
 }
@@ -35,14 +37,13 @@ PictureColors Complete(PictureColors colors)
 void SetFilmColors(AVCodecID codec, std::string_view container, const PictureFormat& source, PictureSteps& steps,
                    PictureFormat& result)
 {
-    if (TellsColors(codec, container))
+    if (TellsColors(codec, container, source.colors))
     {
         result.colors = Complete(GetColorsAtNewSize(source, result.width, result.height));
         return;
     }
-    const bool isTold = source.colors.matrix != AVCOL_SPC_UNSPECIFIED;
     result.colors = codec == PhotoCodec ? GetUsualColors(0, 0) : GetUsualColors(result.width, result.height);
-    steps.fromMatrix = isTold ? source.colors.matrix : GetUsualColors(source.width, source.height).matrix;
-    steps.toMatrix = result.colors.matrix;
+    steps.fromColors = GetSourceColors(source);
+    steps.toColors = result.colors;
 }
 } // namespace Media

@@ -22,10 +22,8 @@ MediaStream DescribeStream(const Input& input, const StreamFacts& facts)
     parameters->sample_aspect_ratio = av_guess_sample_aspect_ratio(input.Context(), &source, nullptr);
     if (parameters->codec_id == AV_CODEC_ID_DVVIDEO && parameters->field_order == AV_FIELD_UNKNOWN)
         parameters->field_order = AV_FIELD_BB; // the library tells it only with each picture
-    AVRational rate = av_guess_frame_rate(input.Context(), &source, nullptr);
-    // A single picture that lasts longer than the film comes from a damaged table.
-    if (rate.num > 0 && input->duration > 0 && av_compare_ts(1, av_inv_q(rate), input->duration, AV_TIME_BASE_Q) > 0)
-        rate = {0, 1};
+    const AVRational rate =
+        facts.frameRate > 0 ? av_guess_frame_rate(input.Context(), &source, nullptr) : AVRational{0, 1};
     MediaStream stream = StreamFromParameters(*parameters, source.time_base, rate);
     if (facts.width != parameters->width && stream.type.VideoInfo2())
     {

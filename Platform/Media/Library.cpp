@@ -17,6 +17,8 @@ namespace Media
 namespace
 {
 constexpr std::chrono::seconds OpenLimit{60};
+// Of all usual sample rates. Readers of bare sound add up the lengths of frames, each rounded down to their ticks.
+constexpr AVRational SoundTicks{1, 14'112'000};
 constexpr int64_t LiveProbeBytes = 24 << 20; // five seconds of the densest broadcast
 
 // The libraries say nothing by themselves: what matters comes back as results.
@@ -287,6 +289,8 @@ HRESULT Input::OpenContainer(const AVInputFormat* format, Dictionary& options)
     {
         if (m_context->iformat->priv_class) // parts of plain sound larger than the usual 4 KB
             av_opt_set_int(m_context->priv_data, "max_size", 32768, 0);
+        if (av_match_name(m_context->iformat->name, "ac3,eac3,dts"))
+            m_context->streams[0]->time_base = SoundTicks;
         GiveSideDataToDecoders(*m_context);
         code = FindStreamInfo(*m_context);
     }

@@ -35,6 +35,14 @@ template <class Predicate> const PcmFormat* FindPcm(Predicate predicate)
     return found == std::end(pcmFormats) ? nullptr : found;
 }
 
+// Codecs without any code get one of ours, with the library's id in front.
+constexpr GUID MakeOwnSubtype(DWORD codec)
+{
+    GUID subtype = "{00000000-9B1C-4E75-8A4D-0F6E2C71B3D8}"_guid;
+    subtype.Data1 = codec;
+    return subtype;
+}
+
 // Coded streams whose subtype isn't simply the code that AVI and WAVE files use. The first row of a codec is the one
 // that is offered; all rows are understood.
 struct CodecSubtype
@@ -43,6 +51,8 @@ struct CodecSubtype
     GUID major, subtype;
 };
 const CodecSubtype codecSubtypes[] = {
+    // As containers have them: the same code stands for other layouts in each one. The library's decoder knows them.
+    {AV_CODEC_ID_RAWVIDEO, MEDIATYPE_Video, MakeOwnSubtype(AV_CODEC_ID_RAWVIDEO)},
     {AV_CODEC_ID_MP3, MEDIATYPE_Audio, MEDIASUBTYPE_MP3},
     {AV_CODEC_ID_MP2, MEDIATYPE_Audio, MEDIASUBTYPE_MPEG2_AUDIO},
     {AV_CODEC_ID_MP2, MEDIATYPE_Audio, MEDIASUBTYPE_MPEG1Payload},
@@ -69,14 +79,6 @@ const CodecSubtype codecSubtypes[] = {
     {AV_CODEC_ID_HDMV_PGS_SUBTITLE, MEDIATYPE_Subtitle, MEDIASUBTYPE_PGS},
     {AV_CODEC_ID_DVB_SUBTITLE, MEDIATYPE_Subtitle, MEDIASUBTYPE_DVB_SUBTITLES},
 };
-
-// Codecs without any code get one of ours, with the library's id in front.
-constexpr GUID MakeOwnSubtype(DWORD codec)
-{
-    GUID subtype = "{00000000-9B1C-4E75-8A4D-0F6E2C71B3D8}"_guid;
-    subtype.Data1 = codec;
-    return subtype;
-}
 
 const AVCodecTag* const* GetCodes(AVMediaType kind)
 {
@@ -149,7 +151,8 @@ void MakeVideoType(const MediaStream& stream, CMediaType& type)
 {
     const AVCodecParameters& p = *stream.parameters;
     const PictureFormat* picture = nullptr;
-    if (p.codec_id == AV_CODEC_ID_RAWVIDEO)
+    // Raw pictures of a container come with its code for them, or with the bits of a pixel.
+    if (p.codec_id == AV_CODEC_ID_RAWVIDEO && !p.codec_tag && !p.bits_per_coded_sample)
     {
         for (const PictureFormat& row : pictureFormats)
         {
@@ -294,6 +297,11 @@ MediaStream StreamFromParameters(const AVCodecParameters& parameters, AVRational
     else
         MakeSubtitleType(stream, stream.type);
     return stream;
+}
+
+bool HasPictures(const AM_MEDIA_TYPE& type)
+{
+    return type.majortype == MEDIATYPE_Video && FindPictureFormat(type.subtype);
 }
 
 MediaStream StreamFromType(const AM_MEDIA_TYPE& source)

@@ -38,6 +38,7 @@ struct MediaStream
 MediaStream StreamFromParameters(const AVCodecParameters& parameters, AVRational timeBase,
                                  AVRational frameRate = {0, 1});
 MediaStream StreamFromType(const AM_MEDIA_TYPE& type);
+bool HasPictures(const AM_MEDIA_TYPE& type); // decoded ones
 // The common decoded formats. Video: YV12. Interlace flags: those of VIDEOINFOHEADER2.
 MediaStream VideoStream(int width, int height, AVRational sampleAspect, AVRational frameRate, DWORD interlaceFlags = 0);
 MediaStream PcmStream(int sampleRate, int channels, int bits, bool isFloat = false, uint64_t channelMask = 0);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <ranges>
 
 namespace Media
 {
@@ -30,11 +31,18 @@ REFERENCE_TIME GetRunUp(const AVCodecParameters& sound)
     }
 }
 
+// The reader of Ogg doesn't know how long packets of FLAC are, so near the end it tells those of a page too late.
+constexpr REFERENCE_TIME OggFlacRunUp = 50'000'000;
+
 REFERENCE_TIME GetLongestRunUp(const Input& input)
 {
     REFERENCE_TIME longest = 0;
     for (unsigned i = 0; i < input->nb_streams; ++i)
-        longest = std::max(longest, GetRunUp(*input->streams[i]->codecpar));
+    {
+        const AVCodecParameters& stream = *input->streams[i]->codecpar;
+        const bool isOggFlac = stream.codec_id == AV_CODEC_ID_FLAC && av_match_name("ogg", input->iformat->name);
+        longest = std::max(longest, isOggFlac ? OggFlacRunUp : GetRunUp(stream));
+    }
     return longest;
 }
 
@@ -136,6 +144,15 @@ HRESULT MediaFile::Read(unsigned* stream, MediaUnit* unit)
             return hr;
     }
     m_isUnread = false;
+    for (Text& text : m_texts)
+    {
+        if (text.unit)
+        {
+            *stream = text.stream;
+            *unit = std::move(text.unit);
+            return S_OK;
+        }
+    }
     while (!m_hasEnded)
     {
         PacketPtr packet;
@@ -157,7 +174,9 @@ HRESULT MediaFile::Read(unsigned* stream, MediaUnit* unit)
             continue;
         *stream = index;
         *unit = MediaUnit(std::move(packet), timeBase);
-        return S_OK;
+        const auto isSame = [&](const Text& text) { return text.stream == index && text.start == unit->Start(); };
+        if (std::ranges::none_of(m_texts, isSame))
+            return S_OK;
     }
     return S_FALSE;
 }
@@ -174,6 +193,7 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
     m_isUnread = false;
     SkipUnread();
     m_skipTo = 0;
+    m_texts.clear();
     m_isPart = position > 0;
     m_hasPicture = m_hasEnded = false;
     m_packets.Restart(position);
@@ -185,8 +205,10 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
     if (!isGuess && hasTimes && position > 0)
     {
         m_isAtStart = false;
-        if (CountsOn() && SeekToKeyPicture(position - GetLongestRunUp(m_input)))
+        FindTexts(position);
+        if (SeekToBlock(position - SeekMargin) || (CountsOn() && SeekToKeyPicture(position - GetLongestRunUp(m_input))))
             return S_OK;
+        m_texts.clear();
     }
     // Always right, also where the container has no index: from the beginning.
     if (!m_isAtStart)
@@ -200,6 +222,29 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
     m_packets.Restart(0);
     m_skipTo = isGuess ? std::max<REFERENCE_TIME>(0, position - SeekMargin) : 0;
     return S_OK;
+}
+
+// In Matroska all streams go on from one place. Keeps the texts that begin before it and show at the position.
+void MediaFile::FindTexts(REFERENCE_TIME position)
+{
+    constexpr REFERENCE_TIME LongestText = 600'000'000, Disorder = 10'000'000;
+    const auto isText = [&](unsigned i) {
+        return m_isRead(i) && m_input->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_SUBTITLE;
+    };
+    if (!av_match_name("matroska", m_input->iformat->name) ||
+        std::ranges::none_of(std::views::iota(0U, m_input->nb_streams), isText) ||
+        !SeekByTime(std::max<REFERENCE_TIME>(1, position - LongestText)))
+        return;
+    for (PacketPtr packet; m_packets.Read(&packet) == S_OK;)
+    {
+        const auto index = static_cast<unsigned>(packet->stream_index);
+        MediaUnit unit(std::move(packet), m_input->streams[index]->time_base);
+        if (!isText(index) && unit.Start() > position + Disorder)
+            break;
+        if (isText(index) && unit.Start() < position && unit.End() > position)
+            m_texts.push_back({index, unit.Start(), std::move(unit)});
+    }
+    m_packets.Restart(position);
 }
 
 // Recordings that were put together count anew in each part, so a search by time ends in any of them. Looks at places
@@ -238,6 +283,27 @@ REFERENCE_TIME MediaFile::ReadTimeAt(int64_t byte)
     return NoMediaTime;
 }
 
+// Wave files have equal blocks of plain sound. The reader finds them by the bitrate in the header, which is often
+// wrong, and tells its times by it. False: the file isn't one of these.
+bool MediaFile::SeekToBlock(REFERENCE_TIME position)
+{
+    if (!av_match_name(m_input->iformat->name, "wav,w64") || position <= 0)
+        return false;
+    const AVStream& stream = *m_input->streams[0];
+    AVCodecParameters& sound = *stream.codecpar;
+    const bool isPlain = sound.codec_id >= AV_CODEC_ID_FIRST_AUDIO && sound.codec_id < AV_CODEC_ID_AMR_NB; // or ADPCM
+    const int samples = isPlain ? av_get_audio_frame_duration2(&sound, sound.block_align) : 0;
+    const int64_t byteRate = sound.bit_rate >= 8 ? sound.bit_rate / 8 : int64_t{sound.block_align} * sound.sample_rate;
+    if (samples <= 0 || byteRate <= 0)
+        return false;
+    const AVRational block{samples, sound.sample_rate};
+    const int64_t number = av_rescale_q_rnd(position, MediaTimeBase, block, AV_ROUND_DOWN);
+    const int64_t told =
+        av_rescale_rnd(number * sound.block_align, stream.time_base.den, byteRate * stream.time_base.num, AV_ROUND_UP);
+    m_packets.SetNextTime(ToMediaTime(number, block));
+    return av_seek_frame(m_input.Context(), 0, told, AVSEEK_FLAG_BACKWARD) >= 0;
+}
+
 // False: better from the beginning.
 bool MediaFile::SeekByTime(REFERENCE_TIME position)
 {
@@ -251,7 +317,7 @@ bool MediaFile::SeekByTime(REFERENCE_TIME position)
 bool MediaFile::SeekToKeyPicture(REFERENCE_TIME position)
 {
     constexpr REFERENCE_TIME Second = 10'000'000;
-    for (const REFERENCE_TIME margin : {SeekMargin, 2 * Second, 12 * Second, 60 * Second})
+    for (const REFERENCE_TIME margin : {SeekMargin, 2 * Second, 12 * Second, 60 * Second, 300 * Second})
     {
         if (!SeekByTime(position - margin))
             return false;
@@ -271,9 +337,11 @@ unsigned MediaFile::FindPictures() const
     return video;
 }
 
-// Reads on to see whether the pictures at a time can be decoded from here.
+// Reads on to see whether the pictures at a time can be decoded from here: a key picture is shown later than it is
+// decoded, and what is shown before it may need the one before.
 bool MediaFile::HasKeyPicture(REFERENCE_TIME position)
 {
+    constexpr int64_t LongestWay = 4; // pictures, from decoding to showing, where nothing tells it
     const unsigned video = FindPictures();
     if (video == m_input->nb_streams)
         return true;
@@ -285,7 +353,9 @@ bool MediaFile::HasKeyPicture(REFERENCE_TIME position)
         if (packet->dts != AV_NOPTS_VALUE && packet->dts > latest)
             return false;
         if (packet->flags & AV_PKT_FLAG_KEY)
-            return true;
+            return packet->pts != AV_NOPTS_VALUE   ? packet->pts <= latest
+                   : packet->dts != AV_NOPTS_VALUE ? packet->dts + LongestWay * packet->duration <= latest
+                                                   : true;
     }
     return false;
 }

@@ -37,10 +37,18 @@ public:
     HRESULT Seek(REFERENCE_TIME position);
 
 private:
+    struct Text
+    {
+        unsigned stream;
+        REFERENCE_TIME start;
+        MediaUnit unit; // empty once it was read
+    };
     HRESULT OpenInput(); // at its beginning
     void Begin();
+    void FindTexts(REFERENCE_TIME position);
     bool CountsOn();
     REFERENCE_TIME ReadTimeAt(int64_t byte);
+    bool SeekToBlock(REFERENCE_TIME position);
     bool SeekByTime(REFERENCE_TIME position);
     bool SeekToKeyPicture(REFERENCE_TIME position);
     unsigned FindPictures() const;
@@ -61,5 +69,6 @@ private:
     bool m_isPart = false;                         // this run doesn't begin there
     bool m_hasPicture = false, m_hasEnded = false; // this run
     REFERENCE_TIME m_skipTo = 0;                   // packets that end before this time aren't needed
+    std::vector<Text> m_texts;                     // found before the place of this run
 };
 } // namespace Media

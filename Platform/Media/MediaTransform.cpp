@@ -319,12 +319,13 @@ void CMediaTransform::SetOutputParameters(const AVCodecParameters& parameters)
 // Cuts a decoded frame to the running segment; false when nothing is left of it.
 static bool CutFrame(MediaUnit& unit, REFERENCE_TIME length)
 {
+    constexpr REFERENCE_TIME Rounding = 20'000; // no picture is shown for so short a time
     const REFERENCE_TIME start = unit.Start(), end = unit.End();
     if (start == NoMediaTime || (start >= 0 && end <= length))
         return true;
     AVFrame& frame = *unit.frame;
     if (frame.nb_samples <= 0 || frame.sample_rate <= 0)
-        return start < length && (start >= 0 || end > 0);
+        return start < length - Rounding && (start >= 0 || end > Rounding);
     const AVRational samples{1, frame.sample_rate};
     const int64_t from = av_rescale_q(std::max<int64_t>(0, -frame.pts), unit.timeBase, samples);
     const int64_t over = end > length ? av_rescale(end - length, frame.sample_rate, 10'000'000) : 0;

@@ -1,5 +1,7 @@
 #include "PacketReader.h"
 
+#include "SoundTimes.h"
+
 #include <algorithm>
 
 namespace Media
@@ -16,15 +18,33 @@ constexpr size_t MostAhead = 5000, MostBytesAhead = 32 << 20;
 constexpr REFERENCE_TIME LongStepBack = 4 * Second;
 constexpr REFERENCE_TIME Week = 7LL * 86400 * Second, Century = 100LL * 366 * 86400 * Second;
 
-// The decoder of WMA drops its first two frames, and what follows keeps its time. In the stream's ticks, rounded down.
-int64_t GetUntoldRunUp(const AVStream& stream)
+// The decoder of WMA drops its first two frames, and what follows keeps its time. So does that of Opus with what the
+// header tells, and the reader of Matroska counts that in; beside other streams it stays. In the stream's ticks.
+int64_t GetUntoldRunUp(const AVFormatContext& file, const AVStream& stream)
 {
     const AVCodecID codec = stream.codecpar->codec_id;
     const int rate = stream.codecpar->sample_rate;
+    if (codec == AV_CODEC_ID_OPUS && rate > 0 && file.nb_streams == 1 && av_match_name("matroska", file.iformat->name))
+        return av_rescale_q(stream.codecpar->initial_padding, {1, rate}, stream.time_base);
     if ((codec != AV_CODEC_ID_WMAV1 && codec != AV_CODEC_ID_WMAV2) || rate <= 0)
         return 0;
     const int frame = rate <= 16000 ? 512 : rate <= (codec == AV_CODEC_ID_WMAV1 ? 32000 : 22050) ? 1024 : 2048;
     return av_rescale_q_rnd(2 * frame, {1, rate}, stream.time_base, AV_ROUND_DOWN);
+}
+
+// The last frame of AAC is filled with silence. MP4 files tell where the sound ends in it.
+void CutFilling(AVStream& stream, AVPacket& packet)
+{
+    const AVCodecParameters& sound = *stream.codecpar;
+    const int count = avformat_index_get_entries_count(&stream);
+    if (sound.codec_id != AV_CODEC_ID_AAC || sound.frame_size <= 0 || sound.sample_rate <= 0 || count <= 0 ||
+        stream.duration <= 0 || stream.start_time == AV_NOPTS_VALUE || packet.dts == AV_NOPTS_VALUE ||
+        avformat_index_get_entry(&stream, count - 1)->timestamp != packet.dts)
+        return;
+    const int64_t left =
+        av_rescale_q(stream.start_time + stream.duration - packet.pts, stream.time_base, {1, sound.sample_rate});
+    if (left > 0 && left < sound.frame_size)
+        CutSamples(packet, 0, static_cast<uint32_t>(sound.frame_size - left));
 }
 } // namespace
 
@@ -40,7 +60,7 @@ void PacketReader::Open()
         if (stream.start_time == AV_NOPTS_VALUE || stream.disposition & AV_DISPOSITION_ATTACHED_PIC ||
             (type != AVMEDIA_TYPE_VIDEO && type != AVMEDIA_TYPE_AUDIO))
             continue;
-        const int64_t start = av_sat_add64(stream.start_time, GetUntoldRunUp(stream));
+        const int64_t start = av_sat_add64(stream.start_time, GetUntoldRunUp(*m_input.Context(), stream));
         if (!found || av_compare_ts(start, stream.time_base, m_start, m_startBase) < 0)
         {
             m_start = start;
@@ -57,7 +77,8 @@ void PacketReader::Open()
 void PacketReader::Restart(REFERENCE_TIME position)
 {
     m_position = m_latest = position;
-    m_leap = 0;
+    m_nextTime = NoMediaTime;
+    m_error = m_leap = 0;
     m_streams.assign(m_input->nb_streams, {});
     m_ahead.clear();
 }
@@ -90,14 +111,18 @@ HRESULT PacketReader::ReadAhead()
     const HRESULT hr = m_input.Read(packet.get());
     if (hr != S_OK)
         return hr;
+    if (av_match_name("mov", m_input->iformat->name))
+        CutFilling(*m_input->streams[packet->stream_index], *packet);
     const AVRational timeBase = m_input->streams[packet->stream_index]->time_base;
     const int64_t start = av_rescale_q(m_start, m_startBase, timeBase);
+    if (m_nextTime != NoMediaTime && packet->pts != AV_NOPTS_VALUE)
+        m_error = packet->pts - start - FromMediaTime(std::exchange(m_nextTime, NoMediaTime), timeBase);
     for (int64_t* const time : {&packet->pts, &packet->dts})
     {
         if (*time == AV_NOPTS_VALUE)
             continue;
         const REFERENCE_TIME told = ToMediaTime(*time, timeBase);
-        *time = told == NoMediaTime || std::abs(told) > Century ? AV_NOPTS_VALUE : *time - start;
+        *time = told == NoMediaTime || std::abs(told) > Century ? AV_NOPTS_VALUE : *time - start - m_error;
     }
     m_ahead.push_back(std::move(packet));
     return S_OK;

@@ -16,7 +16,9 @@ public:
 
     void Open();                           // after the input
     void Restart(REFERENCE_TIME position); // after a seek to that time, or to somewhere before it
-    HRESULT Read(PacketPtr* packet);       // S_FALSE: the end
+    // After Restart, where the file has one stream and its reader guesses the time.
+    void SetNextTime(REFERENCE_TIME time) { m_nextTime = time; }
+    HRESULT Read(PacketPtr* packet); // S_FALSE: the end
 
     int64_t ToFileTime(REFERENCE_TIME time, AVRational timeBase) const; // as the file counts
 
@@ -40,6 +42,9 @@ private:
     AVRational m_startBase = MediaTimeBase;
     REFERENCE_TIME m_length = 0; // as the file tells it; 0: it doesn't
     bool m_isCountedAnew = false;
+
+    REFERENCE_TIME m_nextTime = NoMediaTime; // of the packet behind the seek
+    int64_t m_error = 0;                     // of the reader's guess, in ticks
 
     REFERENCE_TIME m_leap = 0;     // of the latest part that a stream has come to
     REFERENCE_TIME m_position = 0; // where it began

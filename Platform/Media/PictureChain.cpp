@@ -135,7 +135,13 @@ void AddSize(Description& filters, const PictureSteps& steps, const PictureForma
         AddScaler(filters, part, innerWidth, innerHeight, FormatNarrow("flags=%s:", Scalers[method]).c_str());
     }
     if (innerWidth != outWidth || innerHeight != outHeight)
-        filters.Add("pad=%d:%d:-1:%d", outWidth, outHeight, halfOf(outHeight - innerHeight));
+    {
+        // The filter rounds down to whole groups of pixels that share their colours.
+        const int paddedWidth = FFALIGN(outWidth, 4), paddedHeight = FFALIGN(outHeight, 4);
+        filters.Add("pad=%d:%d:-1:%d", paddedWidth, paddedHeight, halfOf(outHeight - innerHeight));
+        if (paddedWidth != outWidth || paddedHeight != outHeight)
+            filters.Add("crop=%d:%d:0:0:exact=1", outWidth, outHeight);
+    }
     filters.Add("setsar=%d/%d", outPixel.num, outPixel.den);
 }
 
@@ -154,6 +160,20 @@ std::string_view GetMatrixName(AVColorSpace matrix)
     default:
         return "bt601";
     }
+}
+
+void AddColors(Description& filters, const PictureColors& from, const PictureColors& to)
+{
+    if (from.IsHdr() && to.transfer != AVCOL_TRC_UNSPECIFIED && !to.IsHdr())
+    {
+        // Dark and middling parts stay as they are; bright ones make room for those that are brighter still.
+        const AVColorPrimaries primaries = from.primaries == AVCOL_PRI_UNSPECIFIED ? AVCOL_PRI_BT2020 : from.primaries;
+        filters.Add("setparams=color_primaries=%d:color_trc=%d:colorspace=%d:range=tv,zscale=t=linear:npl=100,"
+                    "format=gbrpf32le,zscale=p=%d,tonemap=mobius:peak=10:desat=0,zscale=t=%d:m=%d:r=tv,format=yuv420p",
+                    primaries, from.transfer, from.matrix, AVCOL_PRI_BT709, to.transfer, to.matrix);
+    }
+    else if (const auto before = GetMatrixName(from.matrix), after = GetMatrixName(to.matrix); before != after)
+        filters.Add("colormatrix=%s:%s", before.data(), after.data());
 }
 
 std::string Describe(const PictureSteps& steps, const PictureFormat& source)
@@ -200,8 +220,7 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
         // The one that interpolates can't count in parts of very fine times.
         filters.Add(steps.isInterpolated ? "settb=1/90000,framerate=fps=%d/%d" : "fps=%d/%d", steps.frameRate.num,
                     steps.frameRate.den);
-    if (const auto from = GetMatrixName(steps.fromMatrix), to = GetMatrixName(steps.toMatrix); from != to)
-        filters.Add("colormatrix=%s:%s", from.data(), to.data());
+    AddColors(filters, steps.fromColors, steps.toColors);
     if (steps.mark)
     {
         RECT place = steps.markPlace;
@@ -305,6 +324,11 @@ AVRational GetFrameRate(int64_t pictures, int64_t seconds)
             break;
     }
     return simple;
+}
+
+PictureColors GetSourceColors(const PictureFormat& source)
+{
+    return source.colors.matrix == AVCOL_SPC_UNSPECIFIED ? GetUsualColors(source.width, source.height) : source.colors;
 }
 
 PictureColors GetColorsAtNewSize(const PictureFormat& source, int width, int height)
@@ -459,7 +483,7 @@ HRESULT PictureChain::GetResult(const PictureSteps& steps, const PictureFormat& 
         PictureSteps shape = steps; // the rest takes time and changes nothing of it
         shape.mark.reset();
         shape.more.clear();
-        shape.fromMatrix = shape.toMatrix;
+        shape.fromColors = shape.toColors;
         Build(shape, source, result, 1);
         return S_OK;
     });
@@ -478,9 +502,9 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
     return Guarded([&]() -> HRESULT {
         if (!frame)
         {
-            // A new rate needs to know how long the last picture stands.
+            // A new rate needs to know how long the last picture stands. Of the shortest film it leaves one.
             if (m_graph.graph)
-                Check(av_buffersrc_close(m_graph.source, m_graph.end, 0));
+                Check(av_buffersrc_close(m_graph.source, std::max(m_graph.end, GetLength(m_steps.frameRate)), 0));
             m_source = {};
             return S_OK;
         }
@@ -531,15 +555,25 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
         if (!picture)
             throw std::bad_alloc();
         if (picture->pts != AV_NOPTS_VALUE)
+        {
             picture->pts -= FromMediaTime(m_start, timeBase);
-        if (picture->pts != AV_NOPTS_VALUE)
-            m_graph.end = picture->pts + (Duration(*picture) > 0 || m_sourceRate.num <= 0
-                                              ? Duration(*picture)
-                                              : av_rescale_q(1, av_inv_q(m_sourceRate), timeBase));
+            if (m_steps.frameRate.num > 0 && !m_steps.isInterpolated)
+                picture->pts += FromMediaTime(RoundingOfTimes, timeBase);
+            m_graph.end = picture->pts + (Duration(*picture) > 0 ? Duration(*picture)
+                                          : m_sourceRate.num > 0 ? GetLength(m_sourceRate)
+                                                                 : GetLength(m_steps.frameRate));
+        }
         picture->opaque = reinterpret_cast<void*>(++m_graph.lastPut);
+        m_graph.durations.push_back(ToMediaTime(Duration(*picture), timeBase));
         Check(av_buffersrc_add_frame(m_graph.source, picture.get()));
         return S_OK;
     });
+}
+
+// Of one picture, as the source counts.
+int64_t PictureChain::GetLength(AVRational rate) const
+{
+    return rate.num > 0 ? av_rescale_q(1, av_inv_q(rate), m_source.timeBase) : 0;
 }
 
 // One at a time: where a picture stands for hours, a new rate makes a great many of it.
@@ -559,17 +593,25 @@ HRESULT PictureChain::Pull(FramePtr* out)
             frame->pts = ToMediaTime(frame->pts, m_timeBase) + m_start;
             m_timeBase = MediaTimeBase;
         }
-        // Filters that change the time base don't all bring the duration along.
-        if (m_steps.frameRate.num > 0)
-            Duration(*frame) = av_rescale_q(1, av_inv_q(m_steps.frameRate), m_timeBase);
-        else if (av_cmp_q(m_timeBase, m_source.timeBase) != 0)
-            Duration(*frame) = 0;
+        const REFERENCE_TIME duration = TakeDuration(*frame);
+        Duration(*frame) = m_steps.frameRate.num > 0 ? av_rescale_q(1, av_inv_q(m_steps.frameRate), m_timeBase)
+                                                     : FromMediaTime(duration, m_timeBase);
         if (IsRepeated(*frame) && IsInterlaced(*frame) && m_steps.deinterlace == KaDeinterlace_Weave)
             HoldSecondField(*frame);
         Draw(*frame, m_timeBase);
         *out = std::move(frame);
         return S_OK;
     });
+}
+
+// Filters that change the time base don't all bring it along.
+REFERENCE_TIME PictureChain::TakeDuration(const AVFrame& frame)
+{
+    const uintptr_t number = reinterpret_cast<uintptr_t>(frame.opaque);
+    std::deque<REFERENCE_TIME>& durations = m_graph.durations;
+    while (durations.size() > 1 && durations.size() > m_graph.lastPut - number + 1)
+        durations.pop_front();
+    return durations.front();
 }
 
 // By a new rate; asked once for each result.

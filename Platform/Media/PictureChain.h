@@ -25,6 +25,9 @@ struct PictureColors
     AVColorPrimaries primaries = AVCOL_PRI_UNSPECIFIED;
     AVColorTransferCharacteristic transfer = AVCOL_TRC_UNSPECIFIED;
     AVColorSpace matrix = AVCOL_SPC_UNSPECIFIED;
+
+    // Brighter than a usual screen can show: HLG or PQ.
+    bool IsHdr() const { return transfer == AVCOL_TRC_ARIB_STD_B67 || transfer == AVCOL_TRC_SMPTE2084; }
 };
 struct PictureFormat
 {
@@ -46,10 +49,14 @@ PictureFormat GetPictureFormat(const MediaStream& stream);
 void CopyColors(const AVCodecParameters& from, AVCodecParameters& to);
 // Rounded rates stand for 24000/1001 and its like.
 AVRational GetFrameRate(int64_t pictures, int64_t seconds);
+// A picture that stands halfway between two places of a new rate takes the later one, also where its time was rounded.
+inline constexpr REFERENCE_TIME RoundingOfTimes = 10'000;
 // How far a display aspect is from that of the pictures, wider or narrower alike; 0: not at all.
 double GetShapeDistance(const PictureFormat& format, AVRational aspect);
 // What players take for granted where a picture of this size doesn't tell.
 PictureColors GetUsualColors(int width, int height);
+// As the source tells them, or else as players take them.
+PictureColors GetSourceColors(const PictureFormat& source);
 // Players go by the size where nobody tells the colours, so a new size must not change what they take for granted.
 PictureColors GetColorsAtNewSize(const PictureFormat& source, int width, int height);
 // For an interlaced picture that is shown once more: its first field would be a step back, so where that differs it
@@ -74,7 +81,7 @@ struct PictureSteps
     AVRational frameRate{0, 1}; // 0: as it is
     bool isInterpolated = false;
 
-    AVColorSpace fromMatrix = AVCOL_SPC_UNSPECIFIED, toMatrix = AVCOL_SPC_UNSPECIFIED; // where the colours change
+    PictureColors fromColors, toColors; // where they change
 
     std::shared_ptr<const AVFrame> mark; // a picture laid over this rectangle of the result
     RECT markPlace{};
@@ -124,6 +131,7 @@ private:
         int64_t end = AV_NOPTS_VALUE; // of the last picture put in
         bool isBlending = true;
         uintptr_t lastPut = 0, lastTaken = 0; // the pictures' numbers, which pass the filters as `opaque`
+        std::deque<REFERENCE_TIME> durations; // of those inside, up to the last put
     };
     struct Ready
     {
@@ -132,7 +140,9 @@ private:
     };
     static Graph Build(const PictureSteps& steps, const PictureFormat& source, PictureFormat* result,
                        int threads = 0); // 0: as many as help
+    int64_t GetLength(AVRational rate) const;
     HRESULT Pull(FramePtr* frame);
+    REFERENCE_TIME TakeDuration(const AVFrame& frame);
     bool IsRepeated(const AVFrame& frame);
     void Draw(AVFrame& frame, AVRational timeBase);
     void SetBlending(bool isWanted);

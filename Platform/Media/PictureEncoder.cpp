@@ -179,7 +179,7 @@ void PictureEncoder::Close()
     m_codec.reset();
     m_ready.clear();
     m_statistics.reset();
-    m_first = m_last = AV_NOPTS_VALUE;
+    m_last = AV_NOPTS_VALUE;
     m_count = 0;
     m_times.clear();
 }
@@ -295,20 +295,12 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
     });
 }
 
-// Many containers count in milliseconds: a picture that is off by no more than that stands where the rate has it.
-int64_t PictureEncoder::GetTime(int64_t time, AVRational timeBase)
+int64_t PictureEncoder::GetTime(int64_t time, AVRational timeBase) const
 {
     if (time == AV_NOPTS_VALUE)
         return m_last == AV_NOPTS_VALUE ? 0 : m_last + m_duration;
     // The first picture of a range may have begun before it.
-    const int64_t ticks = std::max<int64_t>(0, av_rescale_q(time, timeBase, m_timeBase));
-    if (m_first == AV_NOPTS_VALUE)
-        m_first = ticks;
-    const AVRational onePicture = av_inv_q(m_codec->framerate);
-    const int64_t count = av_rescale_q(ticks - m_first, m_timeBase, onePicture);
-    const int64_t even = m_first + av_rescale_q(count, onePicture, m_timeBase);
-    const int64_t tolerance = av_rescale_q(1, {1, 900}, m_timeBase);
-    return std::abs(even - ticks) <= tolerance ? even : ticks;
+    return std::max<int64_t>(0, av_rescale_q(time, timeBase, m_timeBase));
 }
 
 // The next picture would be too late.

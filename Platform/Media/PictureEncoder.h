@@ -50,7 +50,7 @@ public:
     static int GetSizeStep(AVCodecID codec); // width and height are multiples of it
 
 private:
-    int64_t GetTime(int64_t time, AVRational timeBase);
+    int64_t GetTime(int64_t time, AVRational timeBase) const;
     bool IsKeyDue(int64_t time);
     int64_t GetNumberedTime(int64_t number) const;
     HRESULT Receive(PacketPtr* packet);
@@ -59,8 +59,8 @@ private:
     std::deque<PacketPtr> m_ready;
     int m_rows = 0; // that it reads of a picture, where that may be more than there are
     AVRational m_timeBase{1, 25};
-    int64_t m_first = AV_NOPTS_VALUE, m_last = AV_NOPTS_VALUE; // times of pictures
-    int64_t m_duration = 0;                                    // of one picture
+    int64_t m_last = AV_NOPTS_VALUE; // time of the latest picture
+    int64_t m_duration = 0;          // of one picture
     int64_t m_keySpacing = 0, m_lastKey = 0;
     // Some codecs reckon with one picture a tick: they get numbers, and their packets get the times back.
     bool m_isNumbered = false;

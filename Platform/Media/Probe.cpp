@@ -149,6 +149,7 @@ constexpr TagRow Tags[] = {
     {"author", L"Creator"},
     {"album", L"Album"},
     {"album_artist", L"AlbumArtist"},
+    {"album artist", L"AlbumArtist"}, // in APE tags
     {"albumartist", L"AlbumArtist"},
     {"genre", L"Genre"},
     {"composer", L"Composer"},
@@ -255,8 +256,43 @@ PictureFacts DescribePicture(const AVStream& stream)
     return picture;
 }
 
+// Wave and CAF files tell how many bytes of sound they have. The library counts only those that are there: what was cut
+// off would never be missed.
+LONGLONG GetToldDuration(const Input& input, const AVStream& stream)
+{
+    const AVCodecParameters& sound = *stream.codecpar;
+    const int64_t bitrate = static_cast<int64_t>(av_get_exact_bits_per_sample(sound.codec_id)) * sound.sample_rate *
+                            sound.ch_layout.nb_channels;
+    const bool isWave = av_match_name("wav", input->iformat->name), isCaf = av_match_name("caf", input->iformat->name);
+    AVIOContext* const file = input->pb;
+    if ((!isWave && !isCaf) || bitrate <= 0 || !file || !(file->seekable & AVIO_SEEKABLE_NORMAL))
+        return 0;
+    constexpr int64_t Unknown = 0x7FFFF000; // recorders that can't go back write some such number, or 0
+    constexpr int MostChunks = 1000;
+    const int64_t position = avio_tell(file), end = avio_size(file);
+    LONGLONG duration = 0;
+    int64_t next = isWave ? 12 : 8;
+    for (int i = 0; i < MostChunks && next < end && avio_seek(file, next, SEEK_SET) == next; ++i)
+    {
+        const uint32_t name = avio_rl32(file);
+        const int64_t size = isWave ? avio_rl32(file) : static_cast<int64_t>(avio_rb64(file));
+        if (size < 0 || avio_feof(file))
+            break;
+        next = av_sat_add64(avio_tell(file), size + (isWave ? size % 2 : 0));
+        if (name != MKTAG('d', 'a', 't', 'a'))
+            continue;
+        if (next > end && (isCaf || size < Unknown))
+            duration = av_rescale(size, 8 * 10'000'000LL, bitrate);
+        break;
+    }
+    avio_seek(file, position, SEEK_SET);
+    return duration;
+}
+
 LONGLONG GetStreamDuration(const Input& input, const AVStream& stream)
 {
+    if (const LONGLONG told = GetToldDuration(input, stream))
+        return told;
     if (stream.duration != AV_NOPTS_VALUE)
         return std::max<LONGLONG>(0, av_rescale_q(stream.duration, stream.time_base, MediaTimeBase));
     if (input->duration == AV_NOPTS_VALUE)
@@ -288,6 +324,18 @@ void TellUprightSize(IByteReader* file, MediaFacts& facts)
         SwapSides(facts.streams[0]);
 }
 
+// 0: unknown.
+double GetFrameRate(const Input& input, const AVStream& stream)
+{
+    const AVRational rate = av_guess_frame_rate(input.Context(), const_cast<AVStream*>(&stream), nullptr);
+    if (rate.num <= 0 || rate.den <= 0)
+        return 0;
+    // A picture that lasts longer than the film comes from a damaged table, one of a millisecond from a clock that
+    // ticks no faster.
+    const bool isTooLong = input->duration > 0 && av_compare_ts(1, av_inv_q(rate), input->duration, AV_TIME_BASE_Q) > 0;
+    return isTooLong || av_cmp_q(rate, {1000, 1}) >= 0 ? 0 : av_q2d(rate);
+}
+
 StreamFacts DescribeStream(const Input& input, const AVStream& stream, bool isImage)
 {
     const AVCodecParameters& parameters = *stream.codecpar;
@@ -313,8 +361,7 @@ StreamFacts DescribeStream(const Input& input, const AVStream& stream, bool isIm
         const int rotation = GetRotation(FindSideData(stream, AV_PKT_DATA_DISPLAYMATRIX));
         if (rotation % 180 != 0)
             SwapSides(facts);
-        const AVRational rate = av_guess_frame_rate(input.Context(), const_cast<AVStream*>(&stream), nullptr);
-        facts.frameRate = !isImage && rate.num > 0 && rate.den > 0 ? av_q2d(rate) : 0;
+        facts.frameRate = isImage ? 0 : GetFrameRate(input, stream);
         break;
     }
     case AVMEDIA_TYPE_AUDIO:
@@ -366,6 +413,14 @@ std::wstring ReadText(std::string_view text)
     std::wstring wide = WideFromUtf8(text);
     if (Utf8FromWide(wide) == text)
         return wide;
+    // The library cuts long texts off, also within a letter.
+    const size_t letter = text.size() - std::min<size_t>(text.size(), 3);
+    for (size_t end = text.size(); text.size() > 256 && end-- > letter;)
+    {
+        wide = WideFromUtf8(text.substr(0, end));
+        if (Utf8FromWide(wide) == text.substr(0, end))
+            return wide;
+    }
     const int size = static_cast<int>(text.size());
     wide.resize(text.size());
     MultiByteToWideChar(Western, 0, text.data(), size, wide.data(), size);

@@ -112,8 +112,10 @@ void SetRate(AVCodecContext& context, const SoundEncoderSettings& settings, cons
         if (settings.mode == KoEncBitrate_Variable && settings.quality >= 0)
             context.bit_rate = GetAacBitrate(settings.quality, channels, context.sample_rate);
         // Of the library's ways of coding this one has the least noise at every bitrate, and has it from the start.
+        // What else it can do makes the upper tones of a piano rough, and speech noisy.
         av_opt_set(context.priv_data, "aac_coder", "fast", 0);
-        av_opt_set_int(context.priv_data, "aac_is", 0, 0); // it makes the upper tones of a piano rough
+        for (const char* const tool : {"aac_is", "aac_pns", "aac_tns"})
+            av_opt_set_int(context.priv_data, tool, 0, 0);
     }
     if (!row.bitrates.empty())
     {
@@ -126,6 +128,20 @@ void SetRate(AVCodecContext& context, const SoundEncoderSettings& settings, cons
         av_opt_set_int(context.priv_data, "abr", 1, 0);
     if (row.codec == AV_CODEC_ID_VORBIS && settings.mode == KoEncBitrate_Constant)
         context.rc_min_rate = context.rc_max_rate = context.bit_rate;
+}
+
+std::deque<PacketPtr> Send(AVCodecContext& codec, const AVFrame* frame)
+{
+    Check(avcodec_send_frame(&codec, frame));
+    for (std::deque<PacketPtr> packets;;)
+    {
+        PacketPtr packet = NewPacket();
+        const int code = avcodec_receive_packet(&codec, packet.get());
+        if (code == AVERROR(EAGAIN) || code == AVERROR_EOF)
+            return packets;
+        Check(code);
+        packets.push_back(std::move(packet));
+    }
 }
 } // namespace
 
@@ -146,6 +162,10 @@ void SoundEncoder::Close()
 {
     m_codec.reset();
     m_demand = {};
+    m_pureSound = {};
+    m_pureCodec.reset();
+    m_mixedCount = 0;
+    m_lastFrames.clear();
     m_chain.Reset();
     m_ready.clear();
     m_end = AV_NOPTS_VALUE;
@@ -267,19 +287,60 @@ double BitDemand::ShareOfFrameBefore(const AVFrame& frame)
 
 HRESULT SoundEncoder::Encode(const AVFrame* frame)
 {
+    const bool isAac = m_codec->codec_id == AV_CODEC_ID_AAC;
     // The library gives all frames much the same, but reads the bitrate for each anew. It is one frame behind.
-    if (frame && m_codec->codec_id == AV_CODEC_ID_AAC)
-        m_codec->bit_rate = std::llround(static_cast<double>(m_bitrate) * m_demand.ShareOfFrameBefore(*frame));
-    Check(avcodec_send_frame(m_codec.get(), frame));
-    for (;;)
+    if (frame && isAac)
     {
-        PacketPtr packet = NewPacket();
-        const int code = avcodec_receive_packet(m_codec.get(), packet.get());
-        if (code == AVERROR(EAGAIN) || code == AVERROR_EOF)
-            return S_OK;
-        Check(code);
-        m_ready.push_back(std::move(packet));
+        m_codec->bit_rate = std::llround(static_cast<double>(m_bitrate) * m_demand.ShareOfFrameBefore(*frame));
+        // A frame that can't use its bits must not make the library's rate control give the next ones more.
+        const double bits = static_cast<double>(m_codec->bit_rate) * m_codec->frame_size / m_codec->sample_rate;
+        const bool rests = m_pureSound.IsPure() || bits > m_pureSound.UsableBits() * m_codec->ch_layout.nb_channels;
+        m_codec->flags = rests ? m_codec->flags | AV_CODEC_FLAG_QSCALE : m_codec->flags & ~AV_CODEC_FLAG_QSCALE;
+        m_codec->global_quality = rests ? 600 : 0; // the library's most exact one
     }
+    std::deque<PacketPtr> packets = Send(*m_codec, frame);
+    if (isAac)
+        packets = ReplaceIfPure(std::move(packets), frame);
+    std::ranges::move(packets, std::back_inserter(m_ready));
+    return S_OK;
+}
+
+// The library's usual way of coding never cuts a value off. Both choose the same windows, so their packets fit
+// together.
+std::deque<PacketPtr> SoundEncoder::ReplaceIfPure(std::deque<PacketPtr> packets, const AVFrame* frame)
+{
+    constexpr size_t LeadIn = 8; // frames
+    constexpr int MostMixed = 64;
+    if (m_pureCodec)
+    {
+        std::deque<PacketPtr> others = Send(*m_pureCodec, frame);
+        if (m_pureSound.IsPure() && others.size() == packets.size())
+            packets = std::move(others);
+    }
+    if (!frame)
+        return packets;
+    m_lastFrames.push_back(NewFrame());
+    Check(av_frame_ref(m_lastFrames.back().get(), frame));
+    if (m_lastFrames.size() > LeadIn)
+        m_lastFrames.pop_front();
+    m_pureSound.Look(*frame);
+    m_mixedCount = m_pureSound.IsPure() ? 0 : m_mixedCount + 1;
+    if (m_mixedCount > MostMixed)
+        m_pureCodec.reset();
+    else if (m_pureSound.IsPure() && !m_pureCodec)
+    {
+        m_pureCodec = NewCodec(m_codec->codec);
+        m_pureCodec->sample_rate = m_codec->sample_rate;
+        m_pureCodec->sample_fmt = m_codec->sample_fmt;
+        m_pureCodec->time_base = m_codec->time_base;
+        m_pureCodec->flags = AV_CODEC_FLAG_GLOBAL_HEADER;
+        m_pureCodec->bit_rate = m_bitrate;
+        Check(av_channel_layout_copy(&m_pureCodec->ch_layout, &m_codec->ch_layout));
+        Check(avcodec_open2(m_pureCodec.get(), nullptr, nullptr));
+        for (const FramePtr& last : m_lastFrames)
+            Send(*m_pureCodec, last.get());
+    }
+    return packets;
 }
 
 HRESULT SoundEncoder::Take(PacketPtr* packet)

@@ -1,6 +1,7 @@
 // Sound into coded packets. Takes sound of any form; what the codec can't do becomes the nearest that it can.
 #pragma once
 
+#include "PureSound.h"
 #include "SoundChain.h"
 
 namespace Media
@@ -59,6 +60,7 @@ public:
 
 private:
     HRESULT Encode(const AVFrame* frame);
+    std::deque<PacketPtr> ReplaceIfPure(std::deque<PacketPtr> packets, const AVFrame* frame);
     HRESULT EncodeWithinMargins(const AVFrame& frame);
     FramePtr MakeSilence(int64_t time) const;
 
@@ -66,6 +68,10 @@ private:
     SoundChain m_chain;
     int64_t m_bitrate = 0;
     BitDemand m_demand;
+    PureSound m_pureSound;             // in the next packet of AAC
+    CodecPtr m_pureCodec;              // for pure sound; open while it comes, and a little longer
+    int m_mixedCount = 0;              // packets since the last of it
+    std::deque<FramePtr> m_lastFrames; // for its lead-in
     std::deque<PacketPtr> m_ready;
     int64_t m_end = AV_NOPTS_VALUE; // of the frames between the margins so far
 };

@@ -1,7 +1,14 @@
 #include "SoundTimes.h"
 
+#include "Library.h"
+
 #include <algorithm>
 #include <cmath>
+
+extern "C"
+{
+#include <libavutil/intreadwrite.h>
+}
 
 namespace Media
 {
@@ -40,6 +47,14 @@ bool KeepsFalling(const std::vector<REFERENCE_TIME>& slips)
     return *std::max_element(slips.end() - quarter, slips.end()) < first - LargestSlip / 2;
 }
 } // namespace
+
+void CutSamples(AVPacket& packet, uint32_t begin, uint32_t end)
+{
+    uint8_t* const cuts = av_packet_new_side_data(&packet, AV_PKT_DATA_SKIP_SAMPLES, 10);
+    Check(cuts ? 0 : AVERROR(ENOMEM));
+    AV_WL32(cuts, begin);
+    AV_WL32(cuts + 4, end);
+}
 
 bool SoundTimes::Take(MediaUnit* unit)
 {

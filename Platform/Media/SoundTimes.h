@@ -12,6 +12,9 @@ namespace Media
 // A sound that is off by more is put right, so that it stays with the picture.
 inline constexpr REFERENCE_TIME LargestSlip = 200'000;
 
+// Has the decoder leave out so many samples at the ends of a packet's sound.
+void CutSamples(AVPacket& packet, uint32_t begin, uint32_t end);
+
 // Frames come out as they went in, each right behind the one before, unless the times step by more than LargestSlip and
 // stay there. Times that shake, or keep running away from the samples, aren't believed. One thread at a time.
 class SoundTimes

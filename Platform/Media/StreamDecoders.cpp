@@ -135,6 +135,12 @@ PictureDecoder::PictureDecoder(const MediaStream& stream, Receiver deliver, bool
     : StreamDecoder(stream, std::move(deliver)), m_isUpright(isUpright), m_frameRate(stream.frameRate),
       m_aspect(stream.parameters->sample_aspect_ratio)
 {
+    constexpr int Finest = 90'000;
+    if (m_frameRate.num <= 0 || m_frameRate.den <= 0 || m_frameRate.num > INT_MAX / 4)
+        return;
+    const int fields = 2 * m_frameRate.num, parts = std::max(1, Finest / fields);
+    m_ticks = {1, fields * parts};
+    m_field = int64_t{m_frameRate.den} * parts;
 }
 
 // The splitter's type tells the upright size, the stream the stored one.
@@ -203,6 +209,8 @@ HRESULT PictureDecoder::Show(FramePtr frame, AVRational timeBase)
 {
     m_heldBase = timeBase;
     m_next = frame->pts + Duration(*frame);
+    if (m_ticks.num)
+        EvenTimes(*frame, std::exchange(timeBase, m_ticks));
     // The container's word on the aspect counts, until the pictures change theirs.
     if (!m_chain)
         m_firstAspect = frame->sample_aspect_ratio;
@@ -226,6 +234,21 @@ HRESULT PictureDecoder::Show(FramePtr frame, AVRational timeBase)
     }
     const HRESULT hr = m_chain->Put(frame.get(), timeBase);
     return SUCCEEDED(hr) ? GiveReady() : hr;
+}
+
+// Many containers count in milliseconds: a picture that is off by no more than that stands where the rate has it.
+// Fields are counted, for a film on television shows every second picture for three of them.
+void PictureDecoder::EvenTimes(AVFrame& frame, AVRational timeBase)
+{
+    const auto even = [&](int64_t length) {
+        const int64_t whole = (length + m_field / 2) / m_field * m_field;
+        return whole > 0 && std::abs(whole - length) <= av_rescale_q(1, {1, 900}, m_ticks) ? whole : length;
+    };
+    frame.pts = av_rescale_q(frame.pts, timeBase, m_ticks);
+    if (m_latest != AV_NOPTS_VALUE)
+        frame.pts = m_latest + even(frame.pts - m_latest);
+    m_latest = frame.pts;
+    Duration(frame) = even(av_rescale_q(Duration(frame), timeBase, m_ticks));
 }
 
 HRESULT PictureDecoder::GiveRest()

@@ -68,6 +68,7 @@ private:
     HRESULT GiveRest() override;
     HRESULT ShowHeld(AVRational timeBase);
     HRESULT Show(FramePtr frame, AVRational timeBase);
+    void EvenTimes(AVFrame& frame, AVRational timeBase);
     HRESULT GiveReady();
 
     const bool m_isUpright;
@@ -75,6 +76,9 @@ private:
     AVRational m_frameRate{0, 1};
     AVRational m_aspect{0, 1}, m_firstAspect{0, 1}; // of the pixels: as described, as the first picture has it
     int64_t m_next = AV_NOPTS_VALUE;                // when the next picture should come
+    AVRational m_ticks{0, 1};                       // of the times given out; 0: the rate isn't known
+    int64_t m_field = 0;                            // half a picture, in ticks
+    int64_t m_latest = AV_NOPTS_VALUE;              // time of the latest one shown, in ticks
     // Far behind the one before: when the next ones turn back, their times were damaged.
     std::vector<FramePtr> m_held;
     AVRational m_heldBase = MediaTimeBase;

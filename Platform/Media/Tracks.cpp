@@ -132,7 +132,7 @@ private:
             const AVRational timeBase = m_chain.TimeBase(), one = m_encoder.TimeBase();
             const REFERENCE_TIME time = ToMediaTime(picture->pts, timeBase);
             if (m_target.Shift() == NoMediaTime && time != NoMediaTime)
-                m_target.SetShift(ToMediaTime(FromMediaTime(time, one), one) - time);
+                m_target.SetShift(ToMediaTime(std::max<int64_t>(0, FromMediaTime(time, one)), one) - time);
             if (picture->pts != AV_NOPTS_VALUE)
                 picture->pts += FromMediaTime(m_target.Shift(), timeBase);
             m_queue.Push({.unit = MediaUnit(std::move(picture), timeBase)});

@@ -172,7 +172,7 @@ protected:
     {
         const bool isSound = type.majortype == MEDIATYPE_Audio &&
                              (type.subtype == MEDIASUBTYPE_PCM || type.subtype == MEDIASUBTYPE_IEEE_FLOAT);
-        const bool isPicture = StreamFromType(type).parameters->codec_id == AV_CODEC_ID_RAWVIDEO;
+        const bool isPicture = HasPictures(type);
         return (input == PictureInput ? isPicture : isSound) ? S_OK : S_FALSE;
     }
     std::vector<CMediaType> GetInputTypes(int input) override

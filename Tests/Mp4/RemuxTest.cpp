@@ -161,6 +161,131 @@ TEST(Mp4Split, KeepsSamplesAndTheirTimes)
         }
 }
 
+// ---- what is seen, with the edit lists in force
+
+struct TrackOfClip
+{
+    KM4FTrackParams params;
+    uint32_t duration; // of a sample
+    unsigned group;    // one sample in so many needs no other
+    unsigned early;    // so many samples behind it are seen before it, and need the group before, too
+};
+
+// Twenty seconds. Each sample says which it is.
+void WriteTracks(MemoryFiles& files, uint32_t timescale, const std::vector<TrackOfClip>& tracks)
+{
+    KM4FOpenParams params = NewMovieParams(files, "source");
+    params.timescale = timescale;
+    MoviePtr movie = CreateMovie(params);
+    std::vector<uint32_t> ids;
+    for (const TrackOfClip& track : tracks)
+    {
+        ids.push_back(KM4F_AddTrack(movie.get(), &track.params));
+        if (!SampleTable(KM4F_FindTrack(movie->root.get(), ids.back()))->stss)
+            AddSampleTableChild(*movie, KM4F_FindTrack(movie->root.get(), ids.back()), KM4FBox_stss);
+    }
+    for (unsigned second = 0; second < 20; ++second)
+        for (size_t i = 0; i < tracks.size(); ++i)
+        {
+            const auto& [trackParams, duration, group, early] = tracks[i];
+            const auto first = [&](unsigned at) { return (at * trackParams.timescale + duration - 1) / duration; };
+            for (unsigned number = first(second); number < first(second + 1); ++number)
+            {
+                const unsigned inGroup = number % group;
+                const unsigned later = !early || number < group ? early != 0 : !inGroup ? early + 1 : inGroup > early;
+                Write(movie, ids[i], std::to_string(number) + ":" + std::string(200, 'x'), uint64_t{number} * duration,
+                      duration, later * duration, !inGroup);
+            }
+        }
+    ASSERT_EQ(KM4F_Close(movie.release()), KM4F_Ok);
+}
+
+// The numbers of a track's samples in the order in which they are seen. Each must have all that it needs.
+std::vector<int> Seen(MemoryFiles& files, const std::string& name, uint32_t id)
+{
+    const MoviePtr movie = OpenMovie(files, name.c_str());
+    const KM4FTrack* track = KM4F_FindTrack(movie->root.get(), id);
+    const KM4FEdit* edit = FirstMediaEdit(track);
+    const int64_t end = edit->mediaTime + static_cast<int64_t>(edit->segmentDuration * MediaHeader(track)->timescale /
+                                                               movie->root->moov->mvhd->timescale);
+    struct Sample
+    {
+        int number;
+        int64_t time;
+        bool isSync;
+    };
+    std::vector<Sample> samples;
+    int64_t time = SampleTable(track)->compositionShift;
+    for (const ReadBack& sample : ReadAll(movie.get(), id))
+    {
+        samples.push_back({std::stoi(sample.data), time + sample.sample.compositionOffset, sample.sample.isSync != 0});
+        time += sample.sample.duration;
+    }
+    std::map<int64_t, int> seen;
+    for (size_t i = 0; i < samples.size(); ++i)
+        if (samples[i].time >= edit->mediaTime && samples[i].time < end)
+        {
+            seen[samples[i].time] = samples[i].number;
+            size_t needed = i;
+            while (needed && !(samples[needed].isSync && samples[needed].time <= samples[i].time))
+                --needed;
+            EXPECT_TRUE(samples[needed].isSync && samples[needed].time <= samples[i].time) << name << " " << id;
+            // Only behind its first sample a part may lack some: those that are seen before it.
+            const size_t missing = static_cast<size_t>(samples[i].number - samples[needed].number) - (i - needed);
+            EXPECT_TRUE(!missing || !needed) << name << " " << id;
+        }
+    std::vector<int> numbers;
+    for (const auto& [at, number] : seen)
+        numbers.push_back(number);
+    return numbers;
+}
+
+TEST(Mp4Split, EverySampleIsSeenOnce)
+{
+    const TrackOfClip open{AvcParams(), 512, 25, 2};
+    const TrackOfClip closed{AvcParams(), 512, 25, 0};
+    const TrackOfClip sound{AacParams(), 1024, 1, 0};
+    struct Case
+    {
+        const char* name;
+        uint32_t timescale;
+        std::vector<TrackOfClip> tracks;
+    };
+    for (const Case& c :
+         {Case{"pictures seen before their key picture", 1000, {open, sound}},
+          Case{"a clock of whole seconds", 1, {open, sound}}, Case{"a clock of pictures", 25, {closed, sound}},
+          Case{"a clock that divides no picture", 90, {open, sound}},
+          Case{"two cameras", 1000, {open, {AvcParams(15360), 512, 37, 0}, sound}},
+          Case{"two cameras with open groups", 600, {closed, {AvcParams(15000), 501, 30, 3}}},
+          Case{"two cameras in step", 600, {open, open, sound}},
+          Case{"sound that starts at some frames", 1000, {open, {AacParams(), 1024, 20, 0}}},
+          Case{"such sound alone", 1000, {{AacParams(), 1024, 20, 0}, sound}}})
+        for (const auto& [mode, limit] : {std::pair{KM4FSplitByTime, 3100u}, {KM4FSplitBySize, 50000u}})
+        {
+            Split split;
+            WriteTracks(split, c.timescale, c.tracks);
+            split.mode = mode;
+            split.limits = {limit};
+            ASSERT_EQ(split.Run("source"), KM4F_Ok) << c.name;
+            EXPECT_GE(split.parts.size(), 4u) << c.name;
+            for (uint32_t id = 1; id <= c.tracks.size(); ++id)
+            {
+                std::vector<int> joined;
+                for (const std::string& part : split.parts)
+                    std::ranges::copy(Seen(split, part, id), std::back_inserter(joined));
+                EXPECT_EQ(joined, Seen(split, "source", id)) << c.name << " " << id;
+                const auto hasMarks = [&](const char* name) {
+                    return SampleTable(KM4F_FindTrack(OpenMovie(split, name)->root.get(), id))->stss != nullptr;
+                };
+                EXPECT_EQ(hasMarks("part1"), hasMarks("source")) << c.name << " " << id;
+            }
+            for (const std::string& part : split.parts)
+            {
+                EXPECT_TRUE(mode == KM4FSplitByTime || split[part].size() <= limit) << c.name;
+            }
+        }
+}
+
 TEST(Mp4Split, Limits)
 {
     struct Case
@@ -350,6 +475,7 @@ TEST(Mp4Split, EveryCodec)
         config.substreams[0].acmod = 2;
         return config;
     }();
+    static const KM4FColours colours{FourCC("nclx"), {0, 9, 0, 16, 0, 9, 0}};
     struct Case
     {
         const char* entry;
@@ -387,6 +513,7 @@ TEST(Mp4Split, EveryCodec)
         params.h263 = {0x41424344, 1, 10, 0};
         params.amr = {0x41424344, 1, 0x81FF, 0, 1};
         params.ac3 = {0, 8, 0, 2, 0, 10};
+        params.colours = &colours;
         c.change(params);
         MoviePtr movie = CreateMovie(NewMovieParams(split, "source"));
         const uint32_t id = KM4F_AddTrack(movie.get(), &params);
@@ -409,8 +536,31 @@ TEST(Mp4Split, EveryCodec)
         {
             EXPECT_EQ(box(part, c.configuration), box(split["source"], c.configuration)) << c.entry;
         }
+        if (VisualEntry(KM4F_FindTrack(OpenMovie(split, "part1")->root.get(), id)))
+        {
+            EXPECT_EQ(box(part, "colr"), Box("colr", std::string("nclx\0\x9\0\x10\0\x9\0", 11))) << c.entry;
+        }
         EXPECT_EQ(ReadAll(OpenMovie(split, "part1").get(), id).at(3).data, frame) << c.entry;
     }
+}
+
+// Sound with the code of pictures is copied as it stands; pictures with the code of sound can't be.
+TEST(Mp4Split, CodesOfTheOtherKindOfTrack)
+{
+    const auto change = [](const char* from, const char* to, KM4FError result) {
+        Split split;
+        WriteClip(split, "source", 2);
+        std::string& file = split["source"];
+        file.replace(file.find(from, file.find("moov")), 4, to);
+        split.limits = {1100};
+        EXPECT_EQ(split.Run("source"), result) << to;
+        for (const std::string& name : split.parts)
+            EXPECT_GE(ReadAll(OpenMovie(split, name.c_str()).get(), 2).size(), 46u) << to;
+    };
+    for (const char* code : {"avc1", "mp4v", "vc-1", "jpeg", "mjpa", "mjpb", "s263"})
+        change("mp4a", code, KM4F_Ok);
+    for (const char* code : {"mp4a", "twos", "samr", "sawb", "sawp", "ac-3", "sac3", "ec-3"})
+        change("avc1", code, KM4F_Unsupported);
 }
 
 // Cameras store half a second or more of it at a time.
@@ -563,6 +713,14 @@ TEST(Mp4Split, ReportsWhatWentWrong)
          },
          KM4F_Unsupported, 0},
         {"encrypted sound alone", replace("mp4a", "enca"), KM4F_Unsupported, 0},
+        {"sound without a handler's type", replace("soun", "sgun"), KM4F_Malformed, 0},
+        {"pictures without a handler's type", replace("vide", "vidg"), KM4F_Malformed, 0},
+        {"tracks without headers", replace("tkhd", "tkhe"), KM4F_Malformed, 0},
+        {"tracks without descriptions", replace("stsd", "stse"), KM4F_Malformed, 0},
+        {"a step back in time", [](Split& s) { s["source"].replace(s["source"].find("stts") + 16, 4, 4, '\xFF'); },
+         KM4F_Malformed, 0},
+        {"two tracks with one ID", [](Split& s) { s["source"][s["source"].rfind("tkhd") + 19] = 1; }, KM4F_Malformed,
+         0},
         {"stopped after the first part", [](Split& s) { s.stopAfter = 0; }, KM4F_Ok, 1},
         {"stopped later", [](Split& s) { s.stopAfter = 2; }, KM4F_Ok, 1},
     };

@@ -315,6 +315,23 @@ std::string SampleRun(uint32_t flags, uint32_t count, const std::string& fields)
     return Box("trun", Big(flags, 4) + Big(count, 4) + fields);
 }
 
+// Reading begins at the first sync sample.
+TEST(Mp4Fragments, MayBeginInsideAGroup)
+{
+    for (const auto& [first, expected] : {std::pair{0u, "S--S--"}, {0x10000u, "S--"}})
+    {
+        MemoryFiles files;
+        files["movie"] = FragmentedHeader(false);
+        for (const uint32_t flags : {first, 0u})
+            files["movie"] +=
+                Box("moof", Track(1, 0x20000, "", SampleRun(0x4, 3, Big(flags, 4)))) + Box("mdat", "AAABBBCCC");
+        std::string sync;
+        for (const ReadBack& sample : ReadAll(OpenMovie(files, "movie").get(), 1))
+            sync += sample.sample.isSync ? 'S' : '-';
+        EXPECT_EQ(sync, expected);
+    }
+}
+
 TEST(Mp4Fragments, BecomePartOfTheTables)
 {
     const std::string header = FragmentedHeader(false);

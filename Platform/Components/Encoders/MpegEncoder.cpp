@@ -42,6 +42,8 @@ constexpr const char* Searches[] = {"subcmp=satd:mbcmp=satd", "subcmp=satd", "su
 constexpr char KeepsToBuffer[] = "trellis=1:lmax=260000";
 constexpr int64_t UsualBitrate = 6'000'000, MostBitrate = 80'000'000;
 constexpr int LargestSide = 4094;
+// Of a pixel, width to height; MPEG-1 has a few steps between them.
+constexpr double NarrowestPixel = 1 / 1.2015, WidestPixel = 1 / 0.6735;
 constexpr int BufferReserve = 49'152; // bits
 constexpr AVRational Clock{1, 90000};
 
@@ -62,10 +64,12 @@ void ChooseShape(const Params& params, const PictureFormat& source, PictureSteps
     steps.height = side(params.height, source.height);
     const auto distance = [&](AVRational aspect) { return GetShapeDistance(source, aspect); };
     const AVRational normal{4, 3}, wide{16, 9}, squarePixels{steps.width, steps.height};
-    const AVRational aspect = params.aspect == Aspect_Normal ? normal
-                              : params.aspect == Aspect_Wide
-                                  ? wide
-                                  : std::ranges::min({normal, wide, squarePixels}, {}, distance);
+    AVRational aspect = params.aspect == Aspect_Normal ? normal
+                        : params.aspect == Aspect_Wide ? wide
+                                                       : std::ranges::min({normal, wide, squarePixels}, {}, distance);
+    const double pixel = av_q2d(av_div_q(aspect, squarePixels));
+    if (params.mpeg1 == 1 && (pixel < NarrowestPixel || pixel > WidestPixel)) // what remains gets bars
+        aspect = av_mul_q(av_d2q(std::clamp(pixel, NarrowestPixel, WidestPixel), 10'000), squarePixels);
     steps.aspectX = aspect.num;
     steps.aspectY = aspect.den;
 }
@@ -239,13 +243,16 @@ private:
         return {params, GetPictureFormat(InputStream(0))};
     }
     AVRational Rate() const { return m_plan.result.frameRate; }
-    int64_t GetPlace(REFERENCE_TIME time) const { return FromMediaTime(time - m_origin, av_inv_q(Rate())); }
+    int64_t GetPlace(REFERENCE_TIME time) const
+    {
+        return FromMediaTime(time - m_origin + RoundingOfTimes, av_inv_q(Rate()));
+    }
 
     // Streams don't always tell that they have fields, so the encoder waits for the first picture.
     HRESULT Begin(const AVFrame& first, REFERENCE_TIME start)
     {
         const AVRational onePicture = av_inv_q(Rate());
-        m_origin = start - ToMediaTime(FromMediaTime(start, onePicture), onePicture);
+        m_origin = start - ToMediaTime(std::max<int64_t>(0, FromMediaTime(start, onePicture)), onePicture);
         const LONG signal = m_plan.params.signal;
         const AVFieldOrder told = m_plan.result.fieldOrder;
         const bool codesFields = signal == Signal_OfPictures ? IsInterlaced(first) || told != AV_FIELD_PROGRESSIVE

@@ -4,7 +4,7 @@ namespace Media
 {
 HRESULT PictureStage::CheckInput(int, const CMediaType& type)
 {
-    return StreamFromType(type).parameters->codec_id == AV_CODEC_ID_RAWVIDEO ? S_OK : S_FALSE;
+    return HasPictures(type) ? S_OK : S_FALSE;
 }
 
 std::vector<MediaStream> PictureStage::GetOutputs()

@@ -15,9 +15,8 @@ PictureSteps GetSteps(const PictureFormat& source, const PictureFormat& output)
     PictureSteps steps;
     steps.KeepSize(output);
     steps.deinterlace = KaDeinterlace_InterpolateAdaptive;
-    const bool isTold = source.colors.matrix != AVCOL_SPC_UNSPECIFIED;
-    steps.fromMatrix = (isTold ? source.colors : GetUsualColors(source.width, source.height)).matrix;
-    steps.toMatrix = output.colors.matrix;
+    steps.fromColors = GetSourceColors(source);
+    steps.toColors = output.colors;
     return steps;
 }
 
@@ -67,7 +66,8 @@ private:
     // A picture that stands for hours is counted in pieces.
     static constexpr int MostRepeats = 1000;
 
-    bool IsFollowingDue() const { return m_following && m_following.Start() <= m_fileTime(m_number); }
+    // Both times were rounded.
+    bool IsFollowingDue() const { return m_following && m_following.Start() <= m_fileTime(m_number) + 2; }
     void Feed()
     {
         if (m_number == m_end) // the deinterlacer holds the last one back

@@ -174,6 +174,24 @@ TEST(ProfileWrapper, ReadsTheSoundOfTypedProfiles)
     }
 }
 
+// Their profiles have no field for it.
+TEST(ProfileWrapper, GivesDiscsTheSampleRateThatTheyAllow)
+{
+    const CProfileWrapper mpeg = Typed(KMT_PROFILETYPE_VIDEO_MPEG);
+    for (const auto& [type, sampleRate] : {std::pair(L"KDX_TYPE_VCD", 44100),
+                                           {L"KDX_TYPE_SVCD", 44100},
+                                           {L"KDX_TYPE_MPEG1", 44100},
+                                           {L"KDX_TYPE_DVD", 48000},
+                                           {L"KDX_TYPE_HD_DVD", 48000},
+                                           {L"KDX_TYPE_BD_HDMV", 48000},
+                                           {L"KDX_TYPE_BD_SESF", 48000},
+                                           {L"KDX_TYPE_BD_CSESF", 48000}})
+    {
+        As<IKMTranscoderProfileMPEG>(mpeg)->SetStreamType(CComBSTR(type));
+        EXPECT_EQ(mpeg.GetSampleRate(), sampleRate) << CComBSTR(type).Text().size();
+    }
+}
+
 TEST(ProfileWrapper, ReadsThePictureOfTypedProfiles)
 {
     CProfileWrapper mpeg = Typed(KMT_PROFILETYPE_VIDEO_MPEG);

@@ -228,6 +228,9 @@ TEST(SoundRanges, AreExactToTheSample)
         SourceCase source;
         int difference; // of a sample, where decoders guess after a jump; Matroska counts in milliseconds
     } cases[] = {{{"a.wav", "", CLSID_KavoESParser}, 0},
+                 {{"adpcm.wav", "-c:a adpcm_ima_wav", CLSID_KavoESParser}, 0},
+                 {{"a.dts", "-c:a dca -strict -2", CLSID_KavoESParser}, 0},
+                 {{"flac.ogg", "-c:a flac", CLSID_KavoOggSplitter}, 0},
                  {{"a.flac", "-sample_fmt s16", CLSID_KavoESParser}, 0},
                  {{"a.mp3", "-b:a 128k", CLSID_KavoESParser}, 0},
                  {{"a.m4a", "-c:a aac", CLSID_KavoMP4Splitter}, 2000},

@@ -82,6 +82,48 @@ TEST_F(MediaFiles, AKnownOneGivesTheSameToEverybodyUntilItChanges)
     EXPECT_EQ(after.GetFacts().streams[0].channels, 2);
 }
 
+// Key pictures are shown later than they are decoded.
+TEST_F(MediaFiles, ASeekEndsWhereDecodingCanBeginInTime)
+{
+    const std::string source = "-f lavfi -i testsrc=s=64x48:r=25:d=5 ";
+    for (const std::string& path : {folder.Make("film.ts", source + "-c:v libx264 -g 12 -bf 3"),
+                                    folder.Make("film.mpg", source + "-c:v mpeg2video -g 12 -bf 2"),
+                                    folder.Make("slow.avi", source + "-r 10 -c:v mpeg4 -g 12 -bf 2")})
+    {
+        WholeFile file;
+        ASSERT_EQ(file.Open(Read(path)), S_OK);
+        for (REFERENCE_TIME position = 5'000'000; position < 45'000'000; position += 1'100'000)
+        {
+            SCOPED_TRACE(path + " at " + std::to_string(position));
+            ASSERT_EQ(file.Seek(position), S_OK);
+            unsigned stream = 0;
+            MediaUnit unit;
+            do
+                ASSERT_EQ(file.Read(&stream, &unit), S_OK);
+            while (!(unit.packet->flags & AV_PKT_FLAG_KEY));
+            EXPECT_LE(unit.Start(), position);
+        }
+    }
+}
+
+TEST_F(MediaFiles, ASeekFindsTheTextsOnTheScreen)
+{
+    const std::string texts = folder.Write("texts.srt", "1\n00:00:01,000 --> 00:00:02,000\nover\n\n"
+                                                        "2\n00:00:01,500 --> 00:00:08,000\nlong\n\n"
+                                                        "3\n00:00:05,950 --> 00:00:07,000\nnear\n\n"
+                                                        "4\n00:00:06,500 --> 00:00:07,000\nlater\n");
+    const std::string path =
+        folder.Make("film.mkv", "-f lavfi -i testsrc=s=64x48:d=10 -i '" + texts + "' -c:v libx264 -g 10 -c:s srt");
+    WholeFile file;
+    ASSERT_EQ(file.Open(Read(path)), S_OK);
+    ASSERT_EQ(file.Seek(60'000'000), S_OK);
+    std::vector<std::string> found;
+    for (const auto& [stream, start, end, bytes] : ReadThrough(file))
+        if (stream == 1)
+            found.push_back(bytes);
+    EXPECT_EQ(found, (std::vector<std::string>{"long", "near", "later"}));
+}
+
 TEST_F(MediaFiles, AnInterruptedOneReadsOnAfterASeek)
 {
     const std::string path = folder.Make("song.wav", "-f lavfi -i sine=d=20");

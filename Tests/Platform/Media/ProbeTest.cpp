@@ -70,6 +70,19 @@ TEST(Probe, TellsTagsPicturesLanguagesAndUprightSizes)
     EXPECT_EQ(facts.tags[L"TrackNumber"], L"3");
     EXPECT_EQ(facts.tags[L"NumberOfTracks"], L"12");
     EXPECT_EQ(facts.tags[L"ProductionYear"], L"2004");
+    for (const char* const name : {"a.wv", "a.tta"})
+    {
+        folder.Make(name, std::string(Tone) + "-metadata 'Album Artist=Chor'");
+        ASSERT_EQ(Media::ProbeFile(folder.WidePath(name), &facts), S_OK);
+        EXPECT_EQ(facts.tags[L"AlbumArtist"], L"Chor") << name;
+    }
+    std::string comment = "x"; // the library ends it within a letter
+    for (int i = 0; i < 800; ++i)
+        comment += "\u0416";
+    folder.Make("a.caf", std::string(Tone) + "-metadata 'comment=" + comment + "'");
+    ASSERT_EQ(Media::ProbeFile(folder.WidePath("a.caf"), &facts), S_OK);
+    EXPECT_GT(facts.tags[L"Comment"].size(), 500u);
+    EXPECT_EQ(facts.tags[L"Comment"].find_first_not_of(L'\u0416', 1), std::wstring::npos);
 
     folder.Make("plain.mp4",
                 std::string(Picture) + Tone + "-vf setsar=4/3 -c:v libx264 -c:a aac -metadata:s:a language=deu");

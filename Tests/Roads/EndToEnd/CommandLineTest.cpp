@@ -90,6 +90,8 @@ TEST_F(CommandLine, LosesNothingOfASong)
     folder.Make("odd.wav", "-f lavfi -i sine=d=1 -af atrim=end_sample=12345");
     EXPECT_EQ(Run("odd.wav odd.m4a"), Success);
     EXPECT_EQ(AskAbout(folder.Path("odd.m4a"), "stream=duration_ts"), "12345");
+    EXPECT_EQ(Run("odd.m4a back.wav"), Success);
+    EXPECT_EQ(AskAbout(folder.Path("back.wav"), "stream=duration_ts"), "12345");
 }
 
 TEST_F(CommandLine, SetsTheEffortOfTheMp3Encoder)
@@ -184,9 +186,12 @@ TEST_F(CommandLine, EndsByTheSignalThatCancelsIt)
 TEST_F(CommandLine, SaysWhatIsWrong)
 {
     folder.Make("a.mp4", "-f lavfi -i testsrc2=s=64x48:d=1 -f lavfi -i sine=d=1");
-    folder.Make("half.flac", "-f lavfi -i anoisesrc=d=4");
+    for (const char* const name : {"half.flac", "half.wav", "half.caf"})
+    {
+        const std::string half = folder.Make(name, "-f lavfi -i anoisesrc=d=4");
+        std::filesystem::resize_file(half, std::filesystem::file_size(half) / 2);
+    }
     folder.Make("disc.wav", "-f lavfi -i sine=d=1");
-    std::filesystem::resize_file(folder.Path("half.flac"), std::filesystem::file_size(folder.Path("half.flac")) / 2);
     std::fstream(folder.Path("disc.wav"), std::ios::in | std::ios::out | std::ios::binary).seekp(32769) << "CD001";
     folder.Make("photo.jpg", "-f lavfi -i testsrc2=s=64x48 -frames:v 1");
     std::ofstream(folder.Path("disc.cue")) << "FILE \"disc.bin\" BINARY\n";
@@ -220,6 +225,8 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"missing.mp4 b.mp4", "missing.mp4: No such file or directory"},
         {"cut.timeline same.mp4", "same.mp4: this is a clip of the timeline"},
         {"half.flac b.wav", "half.flac: ends at 1.", 0},
+        {"half.wav b.flac", "half.wav: ends at 2.0 s of 4.0 s", 0},
+        {"half.caf b.flac", "half.caf: ends at 2.0 s of 4.0 s", 0},
         {"--set KMT.AudioProperty.Bitrate=192000 a.mp4 b.m2ts", "Bitrate=192000: not possible in b.m2ts"},
         {"--set KMT.VideoProperty.Encoding=Encoding.Video.Vcd --set KMT.VideoProperty.Width=640 a.mp4 b.mpg",
          "Encoding.Video.Vcd doesn't go with KMT.VideoProperty.Width=640"},

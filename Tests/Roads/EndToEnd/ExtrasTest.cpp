@@ -154,6 +154,11 @@ TEST(Colors, StayWhereTheFileCannotTellThem)
                               ":r=25:d=0.4 -vf scale=out_color_matrix=" + matrix +
                               " -preset ultrafast -qp 4 -colorspace " +
                               (matrix == std::string("bt709") ? "bt709" : "smpte170m"));
+    folder.Make("hdr.mkv", "-f lavfi -i color=0x00BA00:s=640x360:r=25:d=0.4 -vf \"scale=out_color_matrix=bt709,"
+                           "setparams=color_primaries=bt709:color_trc=bt709:colorspace=bt709:range=tv,format=yuv444p,"
+                           "zscale=t=linear:npl=100,format=gbrpf32le,"
+                           "zscale=p=bt2020:t=arib-std-b67:m=bt2020nc:r=tv:npl=100,format=yuv420p10le\" -qp 4 "
+                           "-color_primaries bt2020 -color_trc arib-std-b67 -colorspace bt2020nc");
     const Settings small{{Video::Width, 160}, {Video::Height, 90}}, large{{Video::Width, 1280}, {Video::Height, 960}};
     const auto film = [](REFGUID container, const wchar_t* encoding) {
         return FilmAsSource(container) + Settings{{Video::Encoding, encoding}};
@@ -163,7 +168,12 @@ TEST(Colors, StayWhereTheFileCannotTellThem)
         const char *source, *target;
         const wchar_t* profile;
         Settings settings;
+        double tolerance = 5;
     } cases[] = {
+        {"hdr.mkv", "hdr.avi", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, film(KMTContainer::Avi, KMTVideoEncoding::Mpeg4),
+         20},
+        {"hdr.mkv", "hdr.wmv", KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, small, 20},
+        {"hdr.mkv", "hdr.mpg", KMT_PROFILETYPE_VIDEO_MPEG, {{Video::Encoding, KMTVideoEncoding::Dvd}}, 20},
         {"large.mkv", "small.avi", KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
          film(KMTContainer::Avi, KMTVideoEncoding::Mpeg4) + small},
         {"small.mkv", "large.avi", KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
@@ -191,7 +201,36 @@ TEST(Colors, StayWhereTheFileCannotTellThem)
         SCOPED_TRACE(row.target);
         const std::array<int, 3> color = Film(folder.Path(row.target)).pictures.at(0).At(0.5, 0.5);
         for (size_t i = 0; i < 3; ++i)
-            EXPECT_NEAR(color[i], Green[i], 5) << "channel " << i;
+            EXPECT_NEAR(color[i], Green[i], row.tolerance) << "channel " << i;
+    }
+}
+
+// Containers have codes of their own for raw pictures, and some lie upside down.
+TEST(Colors, StayInRawPictures)
+{
+    const MediaFolder folder;
+    const std::vector<std::string> names{"yuv420p.avi", "yuv420p.mkv", "yuv422p.avi", "yuv444p.avi",
+                                         "yuyv422.avi", "uyvy422.mov", "nv12.mkv",    "gray.mkv",
+                                         "bgr24.avi",   "bgr0.avi",    "rgb24.mov",   "argb.mov"};
+    for (const std::string& name : names)
+        folder.Make(name, "-f lavfi -i color=red:s=64x48:r=25:d=0.08,drawbox=w=32:h=24:c=blue:t=fill -pix_fmt " +
+                              name.substr(0, name.find('.')) + " -c:v rawvideo");
+    Conversions conversions;
+    for (const std::string& name : names)
+        ASSERT_EQ(conversions.Add(folder.WidePath(name), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                                  folder.WidePath(name + ".mp4"), FilmAsSource(KMTContainer::Mp4)),
+                  S_OK);
+    EXPECT_EQ(conversions.Run(), std::vector<std::string>(names.size(), "Finished"));
+    for (const std::string& name : names)
+    {
+        SCOPED_TRACE(name);
+        const ::Picture source = Film(folder.Path(name)).pictures.at(0);
+        const ::Picture result = Film(folder.Path(name + ".mp4")).pictures.at(0);
+        for (const auto& [x, y] : {std::pair{0.25, 0.25}, {0.75, 0.25}, {0.25, 0.75}})
+        {
+            for (size_t i = 0; i < 3; ++i)
+                EXPECT_NEAR(result.At(x, y)[i], source.At(x, y)[i], 12) << "channel " << i;
+        }
     }
 }
 } // namespace

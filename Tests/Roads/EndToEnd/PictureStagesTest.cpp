@@ -180,6 +180,14 @@ TEST(PictureStages, KeepCirclesRound)
         add("Dvd", {}, source.dvd);
         add("Svcd", SuperResolution, source.dvd);
     }
+    // MPEG-1 can't tell pixels that are so wide.
+    folder.Make("narrow.mkv", "-f lavfi -i \"color=s=352x576:d=0.08,setdar=4/3,format=gray,"
+                              "geq='255*lt(hypot((X-W/2)*24/11,Y-H/2),110)'\" -pix_fmt yuv444p -c:v ffv1");
+    jobs.push_back({"narrow.mkv", "narrow", MpegKind("Mpeg1") + Fine, Shown([](const Film& film) {
+                        const RECT box = FindBright(film.pictures[0]);
+                        const double pixel = film.aspect * 576 / 352;
+                        EXPECT_NEAR(pixel * (box.right - box.left) / (box.bottom - box.top), 1, 0.035);
+                    })});
     RunMpegJobs(folder, jobs);
 }
 
@@ -246,6 +254,68 @@ TEST(PictureStages, InterpolateToAnyRate)
     RunMpegJobs(folder, makeJobs(".mpg", Fine, {24, 25, 30, 60}));
     RunMpegJobs(folder, makeJobs(" by a model.mpg", Fine + SuperResolution, {24, 30}));
     RunJobs(folder, KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, makeJobs(".wmv", {}, {15, 27.31, 29.97, 45}));
+}
+
+// Matroska counts in milliseconds, so a picture that stands halfway between two places may be told on either side.
+// Each picture shows a bar further to the right.
+TEST(PictureStages, TakeEvenStepsFromRoundedTimes)
+{
+    const MediaFolder folder;
+    const std::string bars =
+        "color=s=320x32:r=60:d=1,format=gray,geq='255*between(X,4*N,4*N+16)',format=yuv420p,settb=1/60000";
+    folder.Make("screen.mkv", "-f lavfi -i \"" + bars + "\"");
+    folder.Make("ntsc screen.mkv", "-f lavfi -i \"" + bars + ",setpts=N*1001\" -vsync passthrough");
+    // As a film on DVD: pictures of three and of two fields take turns.
+    folder.Make("film.mkv", "-f lavfi -i \"" + bars +
+                                ",setpts='(floor(N/2)*5+mod(N,2)*3)*1001'\" -vsync passthrough -r 30000/1001");
+    const auto steps = [](const std::set<LONG>& wanted) {
+        return Shown([=](const Film& film) {
+            std::set<LONG> taken;
+            for (size_t i = 1; i < film.pictures.size(); ++i)
+                taken.insert((FindBright(film.pictures[i]).left - FindBright(film.pictures[i - 1]).left) / 4);
+            EXPECT_EQ(taken, wanted);
+        });
+    };
+    const auto makeJobs = [&](const std::string& extension, const Settings& settings) {
+        std::vector<Job> jobs;
+        for (const auto& [source, rate] : {std::pair("screen.mkv", 30.0), {"ntsc screen.mkv", 29.97}})
+            jobs.push_back({source, source + extension, settings + Settings{{Video::FrameRate, rate}}, steps({2})});
+        return jobs;
+    };
+    const Settings standard{{Video::FramerateConversion, L"FramerateConversion.Standard"}};
+    RunMpegJobs(folder, makeJobs(".mpg", Fine));
+    RunMpegJobs(folder, makeJobs(" by a stage.mpg", Fine + standard));
+    RunJobs(folder, KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC,
+            makeJobs(".wmv", standard + Settings{{Video::Width, 0}, {Video::Height, 0}}));
+    std::vector<Job> jobs = makeJobs(".mp4", FilmAsSource(KMTContainer::Mp4));
+    jobs.push_back({"film.mkv", "film.avi", FilmAsSource(KMTContainer::Avi), steps({0, 1})});
+    RunJobs(folder, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, jobs);
+}
+
+TEST(PictureStages, LoseNoPictureAtTheEdges)
+{
+    const MediaFolder folder;
+    // Marked as interlaced, so that every stage has work to do.
+    folder.Make("film.mkv", "-f lavfi -i \"color=s=160x96:r=25:d=1,format=gray,geq='255*between(X,4*N,4*N+16)',"
+                            "format=yuv420p,setfield=tff\" -flags +ildct -c:v mpeg2video -q:v 2");
+    folder.Make("still.wmv", "-f lavfi -i color=white:s=64x48:r=25 -frames:v 1 -c:v wmv2"); // tells no length
+    const auto count = [](size_t wanted) {
+        return Shown([=](const Film& film) { EXPECT_EQ(film.pictures.size(), wanted); });
+    };
+    // The range begins late in picture 10.
+    const auto isWhole = Shown([](const Film& film) {
+        for (size_t i = 0; i < 10; ++i)
+            EXPECT_NEAR(FindBright(film.pictures.at(i)).left / 4., 10. + static_cast<double>(i), 0.5) << i;
+    });
+    const auto makeJobs = [&](const std::string& extension, const Settings& settings) {
+        return std::vector<Job>{{"film.mkv", "film" + extension, settings, isWhole, {}, 0.435, 0.9},
+                                {"still.wmv", "still" + extension, settings, count(1)}};
+    };
+    const Settings rate{{Video::FrameRate, 25.0}};
+    RunMpegJobs(folder, makeJobs(".mpg", Fine));
+    RunJobs(folder, KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, makeJobs(".wmv", {{Video::Width, 0}, {Video::Height, 0}}));
+    RunJobs(folder, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, makeJobs(".avi", FilmAsSource(KMTContainer::Avi)));
+    RunJobs(folder, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, makeJobs(".mp4", FilmAsSource(KMTContainer::Mp4) + rate));
 }
 
 // A film with red top and blue bottom fields.
@@ -400,7 +470,9 @@ TEST(PictureStages, LeaveTheClientsProfileOpen)
             EXPECT_EQ(std::pair(film.pictures[0].width, film.pictures[0].height), std::pair(width, height));
         });
     };
+    folder.Make("too large.mkv", "-f lavfi -i color=s=3840x2160 -frames:v 1 -preset ultrafast");
     RunMpegJobs(folder, {{"small.mkv", "small.mpg", {}, hasSize(64, 48), share},
-                         {"large.mkv", "large.mpg", {}, hasSize(128, 96), share}});
+                         {"large.mkv", "large.mpg", {}, hasSize(128, 96), share},
+                         {"too large.mkv", "too large.mpg", {}, hasSize(2048, 1152), share}});
 }
 } // namespace

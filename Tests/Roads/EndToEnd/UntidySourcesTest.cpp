@@ -85,8 +85,9 @@ TEST_F(UntidySources, GiveTheSameSoundInARangeAsInTheWhole)
     WmaPackets::Repack(folder.Path("tool.wma"), folder.Path("packed.wma"), 2973);
 
     for (const std::string& source :
-         {folder.Write("long_skip.opus", opus), folder.Path("packed.wma"), folder.Make("a.wma", Beep),
-          folder.Make("v1.wma", std::string(Beep) + "-c:a wmav1 -ar 32000"),
+         {folder.Write("long_skip.opus", opus),
+          folder.Make("long_skip.mka", "-i '" + folder.Path("long_skip.opus") + "' -c copy"), folder.Path("packed.wma"),
+          folder.Make("a.wma", Beep), folder.Make("v1.wma", std::string(Beep) + "-c:a wmav1 -ar 32000"),
           folder.Make("low.wma", std::string(Beep) + "-ar 8000 -b:a 24k")})
     {
         SCOPED_TRACE(source);

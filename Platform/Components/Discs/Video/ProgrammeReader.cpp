@@ -2,16 +2,12 @@
 
 #include "Media/LibraryIo.h"
 #include "Media/PixelLimit.h"
+#include "Media/SoundTimes.h"
 #include "Media/SubtitleText.h"
 
 #include <algorithm>
 #include <cstring>
 #include <span>
-
-extern "C"
-{
-#include <libavutil/intreadwrite.h>
-}
 
 namespace Discs
 {
@@ -330,12 +326,7 @@ bool ProgrammeReader::CutSound(Output& output, AVPacket& packet, Ticks end) cons
     };
     const uint32_t skipped = m_place > 0 ? samples(before) : 0;
     if (skipped || behind > 0)
-    {
-        uint8_t* const cuts = av_packet_new_side_data(&packet, AV_PKT_DATA_SKIP_SAMPLES, 10);
-        Media::Check(cuts ? 0 : AVERROR(ENOMEM));
-        AV_WL32(cuts, skipped);
-        AV_WL32(cuts + 4, samples(behind));
-    }
+        Media::CutSamples(packet, skipped, samples(behind));
     // The packets at a joint overlap; sound that is passed through must not go back in time, and what follows catches
     // up.
     if (output.last != AV_NOPTS_VALUE && packet.pts <= output.last)

@@ -150,6 +150,24 @@ TEST(PictureChain, PlacesPicturesByTheirDisplayAspect)
     }
 }
 
+TEST(PictureChain, HasBarsAtAnySize)
+{
+    for (const auto& [width, height] : {std::pair{400, 225}, {402, 225}, {225, 400}, {321, 241}})
+    {
+        SCOPED_TRACE(width);
+        PictureSteps steps;
+        steps.width = width;
+        steps.height = height;
+        PictureChain chain(steps);
+        FramePtr out;
+        ASSERT_EQ(chain.Put(MakePicture(720, 576, {1, 1}, 200).get(), {1, 25}), S_OK);
+        ASSERT_EQ(chain.Take(&out), S_OK);
+        EXPECT_EQ(std::pair(out->width, out->height), std::pair(width, height));
+        EXPECT_GT(GetLuma(*out, width / 2, height / 2), 190);
+        EXPECT_LT(GetLuma(*out, 0, 0), 20);
+    }
+}
+
 // A field of 486 lines has 243, and so 122 of colours: the library writes one line more than the picture has.
 TEST(PictureChain, HasRoomForTheColoursOfOddFields)
 {
