@@ -138,6 +138,9 @@ constexpr KM4FCopiedCodec kCopied[] = {
 constexpr KM4FCopiedCodec kAnySound = {0, 0, KM4FCopiedRole::Audio, KM4FCodecAnySound, FillAnySound};
 // What encrypted sound needs stands outside of its entry.
 constexpr uint32_t kEncryptedSound[] = {FourCC("enca"), FourCC("drms")};
+// Sound that can't start at every sample.
+constexpr uint32_t kSoundWithMarks[] = {FourCC("mlpa"), FourCC("ac-4"), FourCC("mha1"),
+                                        FourCC("mha2"), FourCC("mhm1"), FourCC("mhm2")};
 
 // Told by the kind of the entries: their codes alone may be those of another kind.
 std::optional<KM4FCopiedRole> FindRole(const KM4FTrackInfo& info)
@@ -204,6 +207,18 @@ const KM4FCopiedCodec* FindCodec(const KM4FTrackInfo& info)
             Fits(row, info) && (!row.objectType || row.objectType == info.objectType) && row.fill(info.track, params))
             return &row;
     return FindRole(info) == KM4FCopiedRole::Audio ? &kAnySound : nullptr;
+}
+
+bool StartsAtAnySample(const KM4FTrackInfo& info)
+{
+    if (FindRole(info) != KM4FCopiedRole::Audio ||
+        std::ranges::find(kSoundWithMarks, info.fourcc) != std::end(kSoundWithMarks))
+        return false;
+    const KM4FEsDescriptor* descriptor = GetEntryEsDescriptor(info.track);
+    if (!descriptor || descriptor->decoderInfo.size() < 2)
+        return true;
+    constexpr uint32_t usac = 0x7CA; // 31, and 10 of those behind it
+    return (descriptor->decoderInfo[0] << 8 | descriptor->decoderInfo[1]) >> 5 != usac;
 }
 
 bool NeedsSeveralDescriptions(const KM4FTrack* track)

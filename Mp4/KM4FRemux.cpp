@@ -228,12 +228,14 @@ KM4FError KM4FRemuxContext::OpenSource(const void* inputPath)
     for (const auto& track : source->root->moov->tracks)
     {
         KM4FTrackInfo info;
-        const KM4FError result = KM4F_GetTrackInfo(source, track->tkhd->trackId, &info);
-        // What can't be read, has the ID of another track or doesn't say what it is.
-        isDamaged |= MayBeShown(track.get()) && (result || info.track != track.get() || !info.handlerKind);
+        // Not one with the ID of another.
+        const bool isRead = !KM4F_GetTrackInfo(source, track->tkhd->trackId, &info) && info.track == track.get();
+        const KM4FSampleTable* tables = SampleTable(track.get());
+        const bool isEmpty = tables && tables->stsz && !tables->stsz->sampleCount;
+        isDamaged |= !isEmpty && MayBeShown(track.get()) && (!isRead || !info.handlerKind);
         isFilm |= info.handlerKind == KM4FHandlerVideo;
         hasSound |= info.handlerKind == KM4FHandlerSound && info.sampleCount;
-        if (!result && !isDamaged)
+        if (isRead && !isDamaged)
             KM4F_TRY(AddSourceTrack(info));
     }
     if (isDamaged) // players may still show all of it, so parts that lack a track would be a loss
@@ -262,10 +264,14 @@ KM4FError KM4FRemuxContext::AddSourceTrack(const KM4FTrackInfo& info)
     const KM4FSampleTable& tables = *SampleTable(info.track);
     if (!track.codec || !tables.stts || !tables.stsz || !tables.stsc || !tables.stco || !info.timescale)
         return KM4F_Missing;
-    // Steps back in time. Fragments may leave gaps that long.
-    if (!m_source->root->moov->mvex &&
-        std::ranges::any_of(tables.stts->entries, [](const KM4FRun& run) { return run.value > INT32_MAX; }))
+    // Steps back in time. Fragments may leave gaps that long, and behind the last sample it makes no difference.
+    const std::span<const KM4FRun> steps(tables.stts->entries);
+    if (!m_source->root->moov->mvex && std::ranges::any_of(steps, [&](const KM4FRun& run) {
+            return run.value > INT32_MAX && (&run != &steps.back() || run.sampleCount > 1);
+        }))
         return KM4F_Malformed;
+    if (StartsAtAnySample(info) && tables.stss)
+        RemoveSampleTableChild(*m_source, info.track, KM4FBox_stss);
     if (NeedsSeveralDescriptions(info.track))
         return KM4F_Unsupported;
     if (TotalSampleSize(info.track) > m_source->fileSize)

@@ -281,6 +281,8 @@ KM4FError KM4F_GetTrackInfo(KM4FMovie* movie, uint32_t trackId, KM4FTrackInfo* i
     info->flags = track->tkhd->flags;
     info->layer = track->tkhd->layer;
     info->handlerKind = hdlr->kind;
+    if (!hdlr->kind) // then the entries tell
+        info->handlerKind = VisualEntry(track) ? KM4FHandlerVideo : AudioEntry(track) ? KM4FHandlerSound : 0u;
     info->handlerName = hdlr->name ? hdlr->name->c_str() : nullptr;
     info->language = mdhd->language;
     info->timescale = mdhd->timescale;
@@ -306,7 +308,7 @@ KM4FError KM4F_GetTrackInfo(KM4FMovie* movie, uint32_t trackId, KM4FTrackInfo* i
         info->configurationSize = static_cast<uint32_t>(bytes.size());
     };
 
-    if (hdlr->kind == KM4FHandlerVideo || hdlr->kind == KM4FHandlerInterleaved)
+    if (info->handlerKind == KM4FHandlerVideo || info->handlerKind == KM4FHandlerInterleaved)
     {
         const KM4FVisualSampleEntry* entry = VisualEntry(track);
         if (!entry)
@@ -340,7 +342,7 @@ KM4FError KM4F_GetTrackInfo(KM4FMovie* movie, uint32_t trackId, KM4FTrackInfo* i
         else if (!entry->extra.empty())
             configure(entry->extra);
     }
-    else if (hdlr->kind == KM4FHandlerSound)
+    else if (info->handlerKind == KM4FHandlerSound)
     {
         const KM4FAudioSampleEntry* entry = AudioEntry(track);
         if (!entry)
@@ -349,7 +351,7 @@ KM4FError KM4F_GetTrackInfo(KM4FMovie* movie, uint32_t trackId, KM4FTrackInfo* i
         if (!entry->extra.empty())
             configure(entry->extra);
     }
-    else if (hdlr->kind == KM4FHandlerSubpicture)
+    else if (info->handlerKind == KM4FHandlerSubpicture)
     {
         if (!GenericEntry(track))
             return KM4F_Missing;

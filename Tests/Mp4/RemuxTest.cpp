@@ -167,7 +167,7 @@ struct TrackOfClip
 {
     KM4FTrackParams params;
     uint32_t duration; // of a sample
-    unsigned group;    // one sample in so many needs no other
+    unsigned group;    // one sample in so many needs no other; 0: the track has no samples
     unsigned early;    // so many samples behind it are seen before it, and need the group before, too
 };
 
@@ -188,7 +188,9 @@ void WriteTracks(MemoryFiles& files, uint32_t timescale, const std::vector<Track
         for (size_t i = 0; i < tracks.size(); ++i)
         {
             const auto& [trackParams, duration, group, early] = tracks[i];
-            const auto first = [&](unsigned at) { return (at * trackParams.timescale + duration - 1) / duration; };
+            const auto first = [&](unsigned at) {
+                return !group ? 0 : (at * trackParams.timescale + duration - 1) / duration;
+            };
             for (unsigned number = first(second); number < first(second + 1); ++number)
             {
                 const unsigned inGroup = number % group;
@@ -245,6 +247,8 @@ TEST(Mp4Split, EverySampleIsSeenOnce)
     const TrackOfClip open{AvcParams(), 512, 25, 2};
     const TrackOfClip closed{AvcParams(), 512, 25, 0};
     const TrackOfClip sound{AacParams(), 1024, 1, 0};
+    TrackOfClip marked{AacParams(), 1024, 20, 0};
+    marked.params.decoderInfo = Bytes("\xF9\x40"); // xHE-AAC
     struct Case
     {
         const char* name;
@@ -258,8 +262,8 @@ TEST(Mp4Split, EverySampleIsSeenOnce)
           Case{"two cameras", 1000, {open, {AvcParams(15360), 512, 37, 0}, sound}},
           Case{"two cameras with open groups", 600, {closed, {AvcParams(15000), 501, 30, 3}}},
           Case{"two cameras in step", 600, {open, open, sound}},
-          Case{"sound that starts at some frames", 1000, {open, {AacParams(), 1024, 20, 0}}},
-          Case{"such sound alone", 1000, {{AacParams(), 1024, 20, 0}, sound}}})
+          Case{"sound that starts at some frames", 1000, {open, marked}},
+          Case{"such sound alone", 1000, {marked, sound}}})
         for (const auto& [mode, limit] : {std::pair{KM4FSplitByTime, 3100u}, {KM4FSplitBySize, 50000u}})
         {
             Split split;
@@ -284,6 +288,35 @@ TEST(Mp4Split, EverySampleIsSeenOnce)
                 EXPECT_TRUE(mode == KM4FSplitByTime || split[part].size() <= limit) << c.name;
             }
         }
+}
+
+TEST(Mp4Split, CarelesslyMadeTracks)
+{
+    for (const char* handler : {"", "vide", "soun"})
+    {
+        Split split;
+        // Of the sound only the first sample is marked. The last track has neither samples nor descriptions.
+        WriteTracks(split, 1000, {{AvcParams(), 512, 25, 0}, {AacParams(), 1024, 10000, 0}, {AacParams(), 1024, 0, 0}});
+        std::string& source = split["source"];
+        source.replace(source.rfind("stsd"), 4, "stse");
+        if (*handler)
+            source.replace(source.find(handler), 4, "none");
+        split.mode = KM4FSplitByTime;
+        split.limits = {3100};
+        ASSERT_EQ(split.Run("source"), KM4F_Ok) << handler;
+        EXPECT_EQ(split.parts.size(), 7u) << handler;
+        for (const uint32_t id : {1u, 2u})
+        {
+            size_t seen = 0;
+            for (const std::string& part : split.parts)
+                seen += Seen(split, part, id).size();
+            EXPECT_EQ(seen, id == 1 ? 500u : 938u) << handler << " " << id;
+            KM4FTrackInfo info;
+            ASSERT_EQ(KM4F_GetTrackInfo(OpenMovie(split, "part1").get(), id, &info), KM4F_Ok) << handler;
+            EXPECT_EQ(info.handlerKind, id == 1 ? KM4FHandlerVideo : KM4FHandlerSound) << handler;
+            EXPECT_EQ(info.codecWords[0], id == 1 ? AvcParams().width : 48000u) << handler;
+        }
+    }
 }
 
 TEST(Mp4Split, Limits)
@@ -713,8 +746,12 @@ TEST(Mp4Split, ReportsWhatWentWrong)
          },
          KM4F_Unsupported, 0},
         {"encrypted sound alone", replace("mp4a", "enca"), KM4F_Unsupported, 0},
-        {"sound without a handler's type", replace("soun", "sgun"), KM4F_Malformed, 0},
-        {"pictures without a handler's type", replace("vide", "vidg"), KM4F_Malformed, 0},
+        {"pictures that nothing tells of",
+         [&](Split& s) {
+             replace("vide", "vidg")(s);
+             replace("avc1", "avcl")(s);
+         },
+         KM4F_Malformed, 0},
         {"tracks without headers", replace("tkhd", "tkhe"), KM4F_Malformed, 0},
         {"tracks without descriptions", replace("stsd", "stse"), KM4F_Malformed, 0},
         {"a step back in time", [](Split& s) { s["source"].replace(s["source"].find("stts") + 16, 4, 4, '\xFF'); },
