@@ -48,9 +48,9 @@ const Container& FindContainer(std::string_view name)
 
 const Container& FindContainerByExtension(const std::wstring& extension)
 {
-    const auto isIt = [&](const wchar_t* known) { return known && !_wcsicmp(known, extension.c_str()); };
+    const auto isIt = [&](const wchar_t* own) { return own && !_wcsicmp(own, extension.c_str()); };
     const auto* const row = std::ranges::find_if(
-        Containers, [&](const Container& row) { return isIt(row.extension) || isIt(row.soundExtension); });
+        Containers, [&](const Container& known) { return isIt(known.extension) || isIt(known.soundExtension); });
     return row == std::end(Containers) ? Containers[0] : *row;
 }
 } // namespace Media

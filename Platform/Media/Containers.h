@@ -1,6 +1,7 @@
 // What is true of each container that files are written in: who treats containers differently asks here.
 //
-// A new container is a row in the table, a new fact a field. What the codec library can say itself isn't here.
+// A new fact is a field. A container needs a row only where it differs, or where sound files are named by it; what the
+// codec library can say itself isn't here.
 #pragma once
 
 #include "Library.h"

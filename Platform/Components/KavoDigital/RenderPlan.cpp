@@ -70,15 +70,16 @@ static std::string FirstIfEmpty(const std::string& codec, IParamSet* set, const 
 
 const char* RenderPlan::GetContainer(const std::wstring& path, bool hasVideo) const
 {
-    const Media::Container& container =
-        hasVideo ? Media::FindContainer(GetProfileContainer(m_id))
-                 : Media::FindContainerByExtension(path.substr(PathRemoveExtension(path).size()));
+    const char* const container =
+        hasVideo ? GetProfileContainer(m_id)
+                 : Media::FindContainerByExtension(path.substr(PathRemoveExtension(path).size())).name;
+    const char* const containerOfPcm = Media::FindContainer(container).containerOfPcm;
     for (LONG i = 0; i < GetSoundLimit(); ++i)
     {
-        if (container.containerOfPcm && GetCodec("audio", i) == "pcm")
-            return container.containerOfPcm;
+        if (containerOfPcm && GetCodec("audio", i) == "pcm")
+            return containerOfPcm;
     }
-    return container.name;
+    return container;
 }
 
 LONG RenderPlan::GetSoundLimit() const
