@@ -1,5 +1,7 @@
 #include "FileMuxer.h"
 
+#include "Containers.h"
+
 #include <algorithm>
 #include <limits>
 
@@ -7,29 +9,7 @@ namespace Media
 {
 namespace
 {
-struct OptionRow
-{
-    const char* container;
-    bool canSeek;
-    const char *key, *value;
-};
-// Whatever stands in a stream, a piece is written at least so often (in microseconds).
-constexpr char LongestPiece[] = "10000000";
-constexpr OptionRow Options[] = {
-    // Without a way back: pieces that each carry their own index.
-    {"mp4", false, "movflags", "frag_keyframe+delay_moov+default_base_moof"},
-    {"ipod", false, "movflags", "frag_keyframe+delay_moov+default_base_moof"},
-    {"mov", false, "movflags", "frag_keyframe+delay_moov+default_base_moof"},
-    {"mp4", false, "frag_duration", LongestPiece},
-    {"ipod", false, "frag_duration", LongestPiece},
-    {"mov", false, "frag_duration", LongestPiece},
-    {"flv", false, "flvflags", "no_duration_filesize"},
-    {"mp3", true, "id3v2_version", "0"}, // tags come later, from whoever has them
-    {"mp3", false, "id3v2_version", "0"},
-    {"mp3", false, "write_xing", "0"},
-};
-
-// Matroska names these languages by the older ones of two codes.
+// Languages that have two codes.
 constexpr struct
 {
     std::string_view code, older;
@@ -42,7 +22,8 @@ std::string GetLanguageFor(std::string_view container, const std::string& langua
 {
     const auto* const row =
         std::ranges::find(OlderLanguages, language, &std::remove_cvref_t<decltype(*OlderLanguages)>::code);
-    return container == "matroska" && row != std::end(OlderLanguages) ? std::string(row->older) : language;
+    const bool isOlder = FindContainer(container).hasOlderLanguages && row != std::end(OlderLanguages);
+    return isOlder ? std::string(row->older) : language;
 }
 
 // Boxes of MP4 and its family, one behind the other: take(type, end) finds the reader behind the head of each.
@@ -121,11 +102,14 @@ HRESULT FileMuxer::Create(const char* container, AVIOContext* io, bool canSeek, 
         context->flags |= AVFMT_FLAG_CUSTOM_IO | AVFMT_FLAG_BITEXACT;
         if (!canSeek)
             io->seekable = 0;
-        for (const OptionRow& row : Options)
-        {
-            if (row.canSeek == canSeek && std::string_view(row.container) == container)
-                m_options.Set(row.key, row.value);
-        }
+        const auto set = [&](std::span<const Container::Option> options) {
+            for (const auto& [key, value] : options)
+                m_options.Set(key, value);
+        };
+        const Container& row = FindContainer(container);
+        set(row.options);
+        if (!canSeek)
+            set(row.optionsOfStream);
         m_readBack = canSeek && HasFlags() ? std::move(readBack) : nullptr;
         if (m_readBack)
         {

@@ -1,5 +1,7 @@
 #include "FilmColors.h"
 
+#include "Containers.h"
+
 #include <algorithm>
 
 namespace Media
@@ -7,7 +9,6 @@ namespace Media
 namespace
 {
 constexpr AVCodecID TellingCodecs[] = {AV_CODEC_ID_H264, AV_CODEC_ID_HEVC, AV_CODEC_ID_MPEG2VIDEO};
-constexpr std::string_view TellingContainers[] = {"mp4", "mov", "matroska"};
 // The same at any size, whatever the container says.
 constexpr AVCodecID PhotoCodec = AV_CODEC_ID_MJPEG;
 
@@ -16,7 +17,7 @@ bool TellsColors(AVCodecID codec, std::string_view container, const PictureColor
     if (colors.IsHdr() && codec == AV_CODEC_ID_MPEG2VIDEO) // older than those
         return false;
     return std::ranges::find(TellingCodecs, codec) != std::end(TellingCodecs) ||
-           (codec != PhotoCodec && std::ranges::find(TellingContainers, container) != std::end(TellingContainers));
+           (codec != PhotoCodec && FindContainer(container).tellsColors);
 }
 
 // MP4 holds either all that makes up the colours or nothing.

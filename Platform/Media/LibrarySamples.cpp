@@ -109,7 +109,7 @@ struct Picture
     uint8_t* data[4]{};
     int lines[4]{};
 
-    Picture(BYTE* bytes, const PictureFormat& format, const MediaStream& stream)
+    Picture(BYTE* bytes, const PixelLayout& format, const MediaStream& stream)
     {
         const int width = stream.parameters->width, height = stream.parameters->height;
         Check(av_image_fill_arrays(data, lines, bytes, format.format, width, height, 1));
@@ -126,7 +126,7 @@ struct Picture
         }
     }
 };
-int64_t PictureSize(const PictureFormat& format, const AVCodecParameters& stream)
+int64_t PictureSize(const PixelLayout& format, const AVCodecParameters& stream)
 {
     const int size = av_image_get_buffer_size(format.format, stream.width, stream.height, 1);
     Check(size);
@@ -142,7 +142,7 @@ struct ResamplerDeleter
     void operator()(SwrContext* resampler) const { swr_free(&resampler); }
 };
 
-PacketPtr PictureToBytes(const AVFrame& frame, const MediaStream& stream, const PictureFormat& format)
+PacketPtr PictureToBytes(const AVFrame& frame, const MediaStream& stream, const PixelLayout& format)
 {
     const int width = stream.parameters->width, height = stream.parameters->height;
     PacketPtr bytes = NewBytes(PictureSize(format, *stream.parameters));
@@ -165,7 +165,7 @@ PacketPtr PictureToBytes(const AVFrame& frame, const MediaStream& stream, const 
     return bytes;
 }
 
-FramePtr BytesToPicture(const BYTE* bytes, int64_t size, const MediaStream& stream, const PictureFormat& format)
+FramePtr BytesToPicture(const BYTE* bytes, int64_t size, const MediaStream& stream, const PixelLayout& format)
 {
     if (size < PictureSize(format, *stream.parameters))
         AtlThrow(E_INVALIDARG);
@@ -241,7 +241,7 @@ FramePtr BytesToFrame(const BYTE* bytes, int64_t size, const CMediaType& type)
 {
     if (const PcmFormat* pcm = FindPcmFormat(type))
         return BytesToSound(bytes, size, StreamFromType(type), *pcm);
-    const PictureFormat* format = FindPictureFormat(type.subtype);
+    const PixelLayout* format = FindPixelLayout(type.subtype);
     return format && type.majortype == MEDIATYPE_Video ? BytesToPicture(bytes, size, StreamFromType(type), *format)
                                                        : nullptr;
 }
@@ -337,7 +337,7 @@ HRESULT GetFrameBytes(const AVFrame& frame, const CMediaType& type, PacketPtr* o
     return Guarded([&] {
         if (const PcmFormat* pcm = FindPcmFormat(type))
             *out = SoundToBytes(frame, *pcm);
-        else if (const PictureFormat* format = FindPictureFormat(type.subtype))
+        else if (const PixelLayout* format = FindPixelLayout(type.subtype))
             *out = PictureToBytes(frame, StreamFromType(type), *format);
         else
             return VFW_E_TYPE_NOT_ACCEPTED;

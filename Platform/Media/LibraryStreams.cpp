@@ -13,7 +13,7 @@ extern "C"
 
 namespace
 {
-const PictureFormat pictureFormats[] = {
+const PixelLayout pixelLayouts[] = {
     {MEDIASUBTYPE_YV12, AV_PIX_FMT_YUV420P, 12, MAKEFOURCC('Y', 'V', '1', '2')},
     {MEDIASUBTYPE_I420, AV_PIX_FMT_YUV420P, 12, MAKEFOURCC('I', '4', '2', '0')},
     {MEDIASUBTYPE_IYUV, AV_PIX_FMT_YUV420P, 12, MAKEFOURCC('I', 'Y', 'U', 'V')},
@@ -150,11 +150,11 @@ constexpr int ClampToInt(int64_t value)
 void MakeVideoType(const MediaStream& stream, CMediaType& type)
 {
     const AVCodecParameters& p = *stream.parameters;
-    const PictureFormat* picture = nullptr;
+    const PixelLayout* picture = nullptr;
     // Raw pictures of a container come with its code for them, or with the bits of a pixel.
     if (p.codec_id == AV_CODEC_ID_RAWVIDEO && !p.codec_tag && !p.bits_per_coded_sample)
     {
-        for (const PictureFormat& row : pictureFormats)
+        for (const PixelLayout& row : pixelLayouts)
         {
             if (!picture && row.format == p.format)
                 picture = &row;
@@ -265,11 +265,11 @@ void MakeSubtitleType(const MediaStream& stream, CMediaType& type)
 }
 } // namespace
 
-const PictureFormat* FindPictureFormat(REFGUID subtype)
+const PixelLayout* FindPixelLayout(REFGUID subtype)
 {
-    const auto found = std::find_if(std::begin(pictureFormats), std::end(pictureFormats),
-                                    [&](const PictureFormat& row) { return row.subtype == subtype; });
-    return found == std::end(pictureFormats) ? nullptr : found;
+    const auto found = std::find_if(std::begin(pixelLayouts), std::end(pixelLayouts),
+                                    [&](const PixelLayout& row) { return row.subtype == subtype; });
+    return found == std::end(pixelLayouts) ? nullptr : found;
 }
 bool HasSubtype(AVCodecID codec)
 {
@@ -301,7 +301,7 @@ MediaStream StreamFromParameters(const AVCodecParameters& parameters, AVRational
 
 bool HasPictures(const AM_MEDIA_TYPE& type)
 {
-    return type.majortype == MEDIATYPE_Video && FindPictureFormat(type.subtype);
+    return type.majortype == MEDIATYPE_Video && FindPixelLayout(type.subtype);
 }
 
 MediaStream StreamFromType(const AM_MEDIA_TYPE& source)
@@ -331,7 +331,7 @@ MediaStream StreamFromType(const AM_MEDIA_TYPE& source)
             p.field_order = !(extended->dwInterlaceFlags & AMINTERLACE_IsInterlaced) ? AV_FIELD_PROGRESSIVE
                             : extended->dwInterlaceFlags & AMINTERLACE_Field1First   ? AV_FIELD_TT
                                                                                      : AV_FIELD_BB;
-        if (const PictureFormat* picture = FindPictureFormat(type.subtype))
+        if (const PixelLayout* picture = FindPixelLayout(type.subtype))
         {
             p.codec_id = AV_CODEC_ID_RAWVIDEO;
             p.format = picture->format;

@@ -9,7 +9,7 @@ extern "C"
 #include <libavutil/samplefmt.h>
 }
 
-struct PictureFormat
+struct PixelLayout
 {
     GUID subtype;
     AVPixelFormat format;
@@ -17,7 +17,7 @@ struct PictureFormat
     DWORD compression; // as BITMAPINFOHEADER tells it
 };
 // Null when the pictures are of another kind.
-const PictureFormat* FindPictureFormat(REFGUID subtype);
+const PixelLayout* FindPixelLayout(REFGUID subtype);
 
 struct PcmFormat
 {

@@ -9,22 +9,35 @@ namespace Media
 {
 namespace
 {
+// What an encoder is told in words of its own, all in one option.
+struct EncoderWords
+{
+    const char* option;
+    const char* always = nullptr;
+    const char* threads = nullptr; // how many, beside those that count pictures
+    bool needsFirstField = false;  // the library tells it too late for the header of the pictures
+    bool hasPasses = false;        // and their file; else they are the library's options
+};
+constexpr EncoderWords X264Words{.option = "x264-params", .needsFirstField = true};
+constexpr EncoderWords X265Words{
+    .option = "x265-params", .always = "log-level=none", .threads = "pools", .hasPasses = true};
+
 // How a codec is asked for what the settings say.
 struct CodecRow
 {
     AVCodecID codec;
     const char* library;
-    const char* parameters; // the option that takes the encoder's own words; null: they are options themselves
-    const char* rateFactor; // the option for a quality; null: a quantiser for all pictures
-    double qualities[6];    // 1 to 6
-    int sizeStep;           // pictures are multiples of it
-    int fieldRows;          // pictures with fields are read up to a multiple of it; 0: the codec has no fields
+    const EncoderWords* words; // null: it knows the library's options alone
+    const char* rateFactor;    // the option for a quality; null: a quantiser for all pictures
+    double qualities[6];       // 1 to 6
+    int sizeStep;              // pictures are multiples of it
+    int fieldRows;             // pictures with fields are read up to a multiple of it; 0: the codec has no fields
     AVPixelFormat pixelFormat = AV_PIX_FMT_YUV420P;
     int mostReferences = 16, mostThreads = 64; // the encoder refuses more
 };
 constexpr CodecRow Codecs[] = {
-    {AV_CODEC_ID_H264, "libx264", "x264-params", "crf", {33, 30, 27, 24, 21, 18}, 2, 1},
-    {AV_CODEC_ID_HEVC, "libx265", "x265-params", "crf", {37, 34, 31, 28, 25, 22}, 2, 0, AV_PIX_FMT_YUV420P, 6, 16},
+    {AV_CODEC_ID_H264, "libx264", &X264Words, "crf", {33, 30, 27, 24, 21, 18}, 2, 1},
+    {AV_CODEC_ID_HEVC, "libx265", &X265Words, "crf", {37, 34, 31, 28, 25, 22}, 2, 0, AV_PIX_FMT_YUV420P, 6, 16},
     {AV_CODEC_ID_MPEG4, "mpeg4", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2, 1},
     {AV_CODEC_ID_H263P, "h263p", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 4, 0},
     {AV_CODEC_ID_MPEG1VIDEO, "mpeg1video", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2, 0},
@@ -66,6 +79,89 @@ std::string Escape(const std::string& value)
     for (const char c : value)
         escaped += (strchr("\\:'=", c) ? "\\" : "") + std::string(1, c);
     return escaped;
+}
+
+void SetFormat(AVCodecContext& context, const PictureFormat& format)
+{
+    context.width = format.width;
+    context.height = format.height;
+    context.pix_fmt = format.pixelFormat;
+    context.sample_aspect_ratio = format.pixelAspect;
+    context.color_range = format.pixelFormat == AV_PIX_FMT_YUVJ420P ? AVCOL_RANGE_JPEG : AVCOL_RANGE_MPEG;
+    context.color_primaries = format.colors.primaries;
+    context.color_trc = format.colors.transfer;
+    context.colorspace = format.colors.matrix;
+    context.framerate = format.frameRate.num > 0 ? format.frameRate : AVRational{25, 1};
+}
+
+void SetStructure(AVCodecContext& context, Dictionary& options, const CodecRow& row,
+                  const PictureEncoderSettings& settings, AVFieldOrder fieldOrder)
+{
+    context.thread_count = std::min(settings.threads, row.mostThreads);
+    context.gop_size = settings.longestGop;
+    context.max_b_frames = settings.longestBRun;
+    if (settings.shortestGop)
+        context.keyint_min = settings.shortestGop;
+    // These encoders begin a group at every change of the scene, however short the last one was.
+    if (!row.words && settings.shortestGop > 1)
+        options.Set("sc_threshold", int64_t{INT_MAX});
+    if (settings.references)
+        context.refs = std::min(settings.references, row.mostReferences);
+    if (settings.codesFields)
+        context.flags |= AV_CODEC_FLAG_INTERLACED_DCT | AV_CODEC_FLAG_INTERLACED_ME;
+    context.field_order = settings.codesFields ? fieldOrder : AV_FIELD_PROGRESSIVE;
+    if (!settings.repeatsHeaders)
+        context.flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
+}
+
+void SetBitrate(AVCodecContext& context, const PictureEncoderSettings& settings)
+{
+    context.bit_rate = settings.bitrate;
+    if (settings.isConstant)
+    {
+        context.rc_max_rate = settings.bitrate;
+        context.rc_buffer_size = static_cast<int>(std::min<int64_t>(settings.bitrate, INT_MAX));
+    }
+}
+// rateFactor: the encoder's option for it, or null.
+void SetQuality(AVCodecContext& context, Dictionary& options, double quality, const char* rateFactor)
+{
+    context.bit_rate = 0;
+    if (rateFactor)
+        options.Set(rateFactor, static_cast<int64_t>(quality));
+    else
+    {
+        context.flags |= AV_CODEC_FLAG_QSCALE;
+        context.global_quality = static_cast<int>(std::lround(quality * FF_QP2LAMBDA));
+    }
+}
+
+// What only the usual encoder of a codec understands.
+void SetWords(AVCodecContext& context, Dictionary& options, const EncoderWords* own,
+              const PictureEncoderSettings& settings, AVFieldOrder fieldOrder)
+{
+    if (!own)
+    {
+        AddOptions(settings.options, options);
+        return;
+    }
+    std::string words = settings.options;
+    const auto add = [&](const std::string& more) { words += (words.empty() ? "" : ":") + more; };
+    const std::string statistics = Utf8FromWide(settings.statistics);
+    if (own->always)
+        add(own->always);
+    if (own->needsFirstField && settings.codesFields)
+        add(fieldOrder == AV_FIELD_BB || fieldOrder == AV_FIELD_BT ? "bff=1" : "tff=1");
+    if (own->threads && settings.threads)
+        add(FormatNarrow("%s=%d", own->threads, settings.threads));
+    if (settings.pass && own->hasPasses)
+        add(FormatNarrow("pass=%d:stats=", settings.pass) + Escape(statistics));
+    else if (settings.pass)
+    {
+        context.flags |= settings.pass == 1 ? AV_CODEC_FLAG_PASS1 : AV_CODEC_FLAG_PASS2;
+        options.Set("stats", statistics.c_str());
+    }
+    options.Set(own->option, words.c_str());
 }
 
 // Whether so many rows can be read of 4:2:0 planes, though the picture may have less.
@@ -188,100 +284,37 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
 {
     return Guarded([&]() -> HRESULT {
         Close();
-        const CodecRow* row = FindRow(settings.codec);
-        const AVCodec* codec = !settings.library.empty() ? avcodec_find_encoder_by_name(settings.library.c_str())
-                               : row                     ? avcodec_find_encoder_by_name(row->library)
-                                                         : avcodec_find_encoder(settings.codec);
-        if (!codec || format.width <= 0 || format.height <= 0)
+        const CodecRow* const row = FindRow(settings.codec);
+        if (!row || format.width <= 0 || format.height <= 0)
             return E_INVALIDARG;
-        const bool isUsual = row && std::string_view(codec->name) == row->library;
+        const bool isUsual = settings.library.empty() || settings.library == row->library;
+        const AVCodec* const codec = avcodec_find_encoder_by_name(isUsual ? row->library : settings.library.c_str());
+        if (!codec)
+            return E_INVALIDARG;
 
         CodecPtr context = NewCodec(codec);
-        context->width = format.width;
-        context->height = format.height;
-        context->pix_fmt = format.pixelFormat;
-        context->sample_aspect_ratio = format.pixelAspect;
-        context->color_range = format.pixelFormat == AV_PIX_FMT_YUVJ420P ? AVCOL_RANGE_JPEG : AVCOL_RANGE_MPEG;
-        context->color_primaries = format.colors.primaries;
-        context->color_trc = format.colors.transfer;
-        context->colorspace = format.colors.matrix;
-        context->framerate = format.frameRate.num > 0 ? format.frameRate : AVRational{25, 1};
-        m_timeBase = GetTimeBase(format.frameRate, settings.hasFixedRate);
-        m_isNumbered = !row || !row->parameters;
-        m_rows = row && row->fieldRows && settings.codesFields ? FFALIGN(format.height, row->fieldRows) : 0;
-        context->time_base = m_timeBase;
+        Dictionary options;
+        SetFormat(*context, format);
+        m_timeBase = context->time_base = GetTimeBase(format.frameRate, settings.hasFixedRate);
+        m_isNumbered = !row->words;
         if (m_isNumbered) // MPEG-4 takes no larger numbers
             av_reduce(&context->time_base.num, &context->time_base.den, context->framerate.den, context->framerate.num,
                       UINT16_MAX);
-        context->thread_count = row ? std::min(settings.threads, row->mostThreads) : settings.threads;
-        context->gop_size = settings.longestGop;
-        context->max_b_frames = settings.longestBRun;
-        if (settings.shortestGop)
-            context->keyint_min = settings.shortestGop;
-        if (settings.references)
-            context->refs = row ? std::min(settings.references, row->mostReferences) : settings.references;
-        if (settings.codesFields)
-        {
-            context->flags |= AV_CODEC_FLAG_INTERLACED_DCT | AV_CODEC_FLAG_INTERLACED_ME;
-            context->field_order = format.fieldOrder;
-        }
-        else
-            context->field_order = AV_FIELD_PROGRESSIVE;
-        if (!settings.repeatsHeaders)
-            context->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
-
-        Dictionary options;
+        m_rows = row->fieldRows && settings.codesFields ? FFALIGN(format.height, row->fieldRows) : 0;
+        SetStructure(*context, options, *row, settings, format.fieldOrder);
         if (settings.bitrate > 0)
-        {
-            context->bit_rate = settings.bitrate;
-            if (settings.isConstant)
-            {
-                context->rc_max_rate = settings.bitrate;
-                context->rc_buffer_size = static_cast<int>(std::min<int64_t>(settings.bitrate, INT_MAX));
-            }
-        }
-        else if (row)
-        {
-            const double quality = row->qualities[std::clamp(settings.quality, 1, 6) - 1];
-            context->bit_rate = 0;
-            if (isUsual && row->rateFactor)
-                options.Set(row->rateFactor, static_cast<int64_t>(quality));
-            else
-            {
-                context->flags |= AV_CODEC_FLAG_QSCALE;
-                context->global_quality = static_cast<int>(std::lround(quality * FF_QP2LAMBDA));
-            }
-        }
-        // These encoders begin a group at every change of the scene, however short the last one was.
-        if (m_isNumbered && settings.shortestGop > 1)
-            options.Set("sc_threshold", int64_t{INT_MAX});
-        // Without the usual encoder its words mean nothing.
-        std::string words = isUsual ? settings.options : "";
-        const auto addWords = [&](const std::string& more) { words += (words.empty() ? "" : ":") + more; };
-        const std::string name = codec->name, statistics = Utf8FromWide(settings.statistics);
-        if (name == "libx265")
-            addWords("log-level=none");
-        if (name == "libx264" && settings.codesFields) // the library tells it too late for the header of the pictures
-            addWords(format.fieldOrder == AV_FIELD_BB || format.fieldOrder == AV_FIELD_BT ? "bff=1" : "tff=1");
-        if (name == "libx265" && settings.threads) // beside those that count pictures
-            addWords(FormatNarrow("pools=%d", settings.threads));
-        if (settings.pass && name == "libx265")
-            addWords(FormatNarrow("pass=%d:stats=", settings.pass) + Escape(statistics));
-        else if (settings.pass && name == "libx264")
-        {
-            context->flags |= settings.pass == 1 ? AV_CODEC_FLAG_PASS1 : AV_CODEC_FLAG_PASS2;
-            options.Set("stats", statistics.c_str());
-        }
-        else if (settings.pass && m_isNumbered)
+            SetBitrate(*context, settings);
+        else
+            SetQuality(*context, options, row->qualities[std::clamp(settings.quality, 1, 6) - 1],
+                       isUsual ? row->rateFactor : nullptr);
+        if (isUsual)
+            SetWords(*context, options, row->words, settings, format.fieldOrder);
+        if (settings.pass && m_isNumbered)
         {
             const double bits = static_cast<double>(context->bit_rate) / av_q2d(context->framerate);
-            m_statistics = std::make_unique<PassStatistics>(statistics, settings.pass, bits);
+            m_statistics = std::make_unique<PassStatistics>(Utf8FromWide(settings.statistics), settings.pass, bits);
             context->flags |= AV_CODEC_FLAG_QSCALE;
         }
-        if (isUsual && row->parameters)
-            options.Set(row->parameters, words.c_str());
-        else if (!words.empty())
-            AddOptions(words, options);
         if (const HRESULT hr = OpenEncoder(*context, *codec, &options); FAILED(hr))
         {
             Close();

@@ -1,5 +1,6 @@
 #include "Tracks.h"
 
+#include "Containers.h"
 #include "SoundTimes.h"
 #include "SubtitleText.h"
 
@@ -49,7 +50,7 @@ bool TrackTarget::BeginsAtZero() const
 
 bool TrackTarget::CountsPictures() const
 {
-    return m_muxer && std::string_view(m_muxer->Context()->oformat->name) == "avi";
+    return m_muxer && FindContainer(m_muxer->Context()->oformat->name).countsPictures;
 }
 
 HRESULT TrackTarget::Write(int stream, PacketPtr packet, AVRational timeBase)

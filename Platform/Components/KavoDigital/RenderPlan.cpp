@@ -3,6 +3,7 @@
 #include "Accelerations.h"
 
 #include "Media/BurntSubtitles.h"
+#include "Media/Containers.h"
 #include "Media/FilmColors.h"
 #include "Media/StillPicture.h"
 
@@ -15,18 +16,6 @@ namespace Encoder
 namespace
 {
 // -------------------------------------------------------------------------------------------------------- pictures
-// Codes that more players know than the library's own.
-constexpr struct
-{
-    const char* container;
-    AVCodecID codec;
-    unsigned code;
-} KnownCodes[] = {
-    {"avi", AV_CODEC_ID_MPEG4, MKTAG('X', 'V', 'I', 'D')},
-    {"mp4", AV_CODEC_ID_HEVC, MKTAG('h', 'v', 'c', '1')},
-    {"mov", AV_CODEC_ID_HEVC, MKTAG('h', 'v', 'c', '1')},
-};
-
 constexpr int SmallestSide = 16;
 constexpr AVRational FastestRate{120, 1};
 
@@ -47,15 +36,6 @@ constexpr struct
     {"mp2", AV_CODEC_ID_MP2},
 };
 constexpr int ChannelsByCode[] = {2, 1, 2, 4, 6, 8};
-
-// ------------------------------------------------------------------------------------------------------- containers
-constexpr struct
-{
-    const wchar_t* extension;
-    const char* container;
-} Extensions[] = {
-    {L".mov", "mov"}, {L".mkv", "matroska"}, {L".mka", "matroska"}, {L".avi", "avi"}, {L".flv", "flv"},
-};
 } // namespace
 
 RenderPlan::RenderPlan(IKDProfile* profile)
@@ -90,23 +70,14 @@ static std::string FirstIfEmpty(const std::string& codec, IParamSet* set, const 
 
 const char* RenderPlan::GetContainer(const std::wstring& path, bool hasVideo) const
 {
-    const char* container = "mp4";
-    if (hasVideo)
-        container = GetProfileContainer(m_id);
-    else
-    {
-        const std::wstring extension = path.substr(PathRemoveExtension(path).size());
-        for (const auto& row : Extensions)
-        {
-            if (!_wcsicmp(row.extension, extension.c_str()))
-                container = row.container;
-        }
-    }
-    // Plain samples are known to the older form alone.
+    const char* const container =
+        hasVideo ? GetProfileContainer(m_id)
+                 : Media::FindContainerByExtension(path.substr(PathRemoveExtension(path).size())).name;
+    const char* const containerOfPcm = Media::FindContainer(container).containerOfPcm;
     for (LONG i = 0; i < GetSoundLimit(); ++i)
     {
-        if (std::string_view(container) == "mp4" && GetCodec("audio", i) == "pcm")
-            container = "mov";
+        if (containerOfPcm && GetCodec("audio", i) == "pcm")
+            return containerOfPcm;
     }
     return container;
 }
@@ -216,7 +187,7 @@ void RenderPlan::AddSize(const Media::PictureFormat& source, const char* contain
 
     const SettingsGroup rate = FindGroup("video.framerate.name", codec);
     steps.frameRate = Media::GetFrameRate(rate.Number("video.time.resolution"), rate.Number("video.time.increment"));
-    plan.encoder.hasFixedRate = std::string_view(container) == "avi";
+    plan.encoder.hasFixedRate = Media::FindContainer(container).countsPictures;
     if (plan.encoder.hasFixedRate && !steps.frameRate.num)
         steps.frameRate = source.frameRate.num > 0 ? source.frameRate : AVRational{25, 1};
     if (av_cmp_q(steps.frameRate, FastestRate) > 0)
@@ -281,11 +252,9 @@ PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const ch
     AddSize(source, container, plan);
     AddPlugins(plan.steps);
     AddEncoder(codec, plan);
-    for (const auto& known : KnownCodes)
-    {
-        if (!plan.code && known.codec == row.codec && std::string_view(known.container) == container)
-            plan.code = known.code;
-    }
+    const Media::Container::Code& known = Media::FindContainer(container).code;
+    if (!plan.code && known.codec == row.codec)
+        plan.code = known.code;
     if (plan.encoder.hasFixedRate) // without times, pictures that wait for later ones would all be late
         plan.encoder.longestBRun = 0;
     const HRESULT hr = Media::PictureChain::GetResult(plan.steps, source, &plan.result);
