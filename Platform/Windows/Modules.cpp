@@ -13,6 +13,7 @@
 #include <memory>
 #include <mutex>
 #include <set>
+#include <span>
 
 // Modules are never deleted: a handle stays good as a name for its library.
 struct PlatformModule
@@ -260,43 +261,57 @@ std::wstring GetModuleFileName(HMODULE module)
     return module ? module->path : ExecutablePath();
 }
 
+// A library's own function of that name, or null. Read from its tables, for dlopen starts a library anew that has had
+// its end, and threads come here until the process is gone.
+static void* FindExport(const dl_phdr_info& library, const char* name)
+{
+    const ElfW(Sym)* symbols = nullptr;
+    const char* names = nullptr;
+    const uint32_t* table = nullptr;
+    for (const ElfW(Phdr) & part : std::span(library.dlpi_phdr, library.dlpi_phnum))
+        if (part.p_type == PT_DYNAMIC)
+            for (auto entry = reinterpret_cast<const ElfW(Dyn)*>(library.dlpi_addr + part.p_vaddr);
+                 entry->d_tag != DT_NULL; ++entry)
+            {
+                // The kernel's own library has offsets here.
+                const ElfW(Addr) value = entry->d_un.d_ptr, base = value < library.dlpi_addr ? library.dlpi_addr : 0;
+                if (entry->d_tag == DT_SYMTAB)
+                    symbols = reinterpret_cast<const ElfW(Sym)*>(base + value);
+                else if (entry->d_tag == DT_STRTAB)
+                    names = reinterpret_cast<const char*>(base + value);
+                else if (entry->d_tag == DT_GNU_HASH)
+                    table = reinterpret_cast<const uint32_t*>(base + value);
+            }
+    if (!symbols || !names || !table || table[0] == 0)
+        return nullptr;
+    uint32_t hash = 5381;
+    for (const char* c = name; *c; ++c)
+        hash = hash * 33 + static_cast<unsigned char>(*c);
+    // Four numbers, a filter, the first symbol of each bucket, and the hashes of all symbols from `first` on. The
+    // lowest bit of a hash marks the last one of its bucket.
+    const uint32_t bucketCount = table[0], first = table[1];
+    const uint32_t* const buckets = table + 4 + table[2] * (sizeof(ElfW(Addr)) / sizeof(uint32_t));
+    const uint32_t* const hashes = buckets + bucketCount;
+    for (uint32_t i = buckets[hash % bucketCount]; i >= first; ++i)
+    {
+        if ((hashes[i - first] | 1) == (hash | 1) && strcmp(names + symbols[i].st_name, name) == 0)
+            return reinterpret_cast<void*>(library.dlpi_addr + symbols[i].st_value);
+        if (hashes[i - first] & 1)
+            break;
+    }
+    return nullptr;
+}
+
 std::vector<DllGetClassObjectFunction> GetClassObjectExports()
 {
-    struct Loaded
-    {
-        unsigned long long added = 0, removed = 0; // how many libraries came and went so far
-        std::vector<std::string> names;
-    };
-    static std::mutex& mutex = *new std::mutex;
-    static Loaded& known = *new Loaded;
-    static auto& exports = *new std::vector<DllGetClassObjectFunction>;
-
-    Loaded now;
+    std::vector<DllGetClassObjectFunction> exports;
     dl_iterate_phdr(
-        [](dl_phdr_info* info, size_t, void* out) {
-            Loaded& loaded = *static_cast<Loaded*>(out);
-            loaded.added = info->dlpi_adds;
-            loaded.removed = info->dlpi_subs;
-            loaded.names.emplace_back(info->dlpi_name ? info->dlpi_name : "");
+        [](dl_phdr_info* library, size_t, void* out) {
+            if (void* const function = FindExport(*library, "DllGetClassObject"))
+                static_cast<decltype(exports)*>(out)->push_back(reinterpret_cast<DllGetClassObjectFunction>(function));
             return 0;
         },
-        &now);
-    const std::lock_guard lock(mutex);
-    if (now.added == known.added && now.removed == known.removed)
-        return exports;
-    exports.clear();
-    for (const std::string& name : now.names)
-    {
-        void* library = dlopen(name.empty() ? nullptr : name.c_str(), RTLD_LAZY | RTLD_NOLOAD);
-        if (!library)
-            continue;
-        // A library answers for those that it needs too; each function counts once.
-        const auto function = reinterpret_cast<DllGetClassObjectFunction>(dlsym(library, "DllGetClassObject"));
-        if (function && std::ranges::find(exports, function) == exports.end())
-            exports.push_back(function);
-        dlclose(library);
-    }
-    known = std::move(now);
+        &exports);
     return exports;
 }
 

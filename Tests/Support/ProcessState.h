@@ -5,14 +5,17 @@
 #include "Support/Waiting.h"
 
 #include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <functional>
 #include <iterator>
 #include <ostream>
 #include <string>
 
 #include <malloc.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 // Counts without what the sanitizer keeps back for a while.
 extern "C" __attribute__((weak)) size_t __sanitizer_get_current_allocated_bytes();
@@ -78,3 +81,15 @@ private:
     const sighandler_t m_handler = std::signal(SIGXFSZ, SIG_IGN);
     rlimit m_before{};
 };
+
+// Ends the process. The last step, which gives its status, runs when all libraries have had their end, as a thread may
+// that is still at work: the system writes then what is left in the buffers of files.
+[[noreturn]] inline void ExitWith(const std::function<int()>& lastStep)
+{
+    cookie_io_functions_t file{};
+    file.write = [](void* step, const char*, size_t) -> ssize_t {
+        _exit((*static_cast<const std::function<int()>*>(step))());
+    };
+    std::fputc(' ', fopencookie(const_cast<std::function<int()>*>(&lastStep), "w", file));
+    std::exit(EXIT_FAILURE);
+}

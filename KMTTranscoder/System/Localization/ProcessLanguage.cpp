@@ -48,7 +48,8 @@ bool ReadProcessLanguage(std::wstring& out, DWORD processId)
     return true;
 }
 
-void ClosePublishedLanguage()
+// Also when the process ends: the name would stay behind.
+[[gnu::destructor]] void ClosePublishedLanguage()
 {
     g_publication.Reset();
 }

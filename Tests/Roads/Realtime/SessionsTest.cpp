@@ -226,3 +226,19 @@ TEST_F(Sessions, BadInputIsRefused)
     std::filesystem::remove(folder.Path("scale.flac"));
     EXPECT_LT(client.Start(late.starter).result, 0);
 }
+
+TEST_F(Sessions, StreamsAndJobsRunToTheLastMomentOfTheProcess)
+{
+    const std::string song = Scales::MakeSong(folder, 4);
+    const auto endAtWork = [&] {
+        Viewer viewer = client.Start(song, Mp3);
+        ExitWith([&] {
+            Conversions job;
+            job.Add(WideFromUtf8(song), KMT_PROFILETYPE_AUDIO_FLAC, folder.WidePath("copy"));
+            const bool isDone = job.Run() == std::vector<std::string>{"Finished"};
+            Scales::ExpectRest(viewer.Save(folder.Path("rest")), 0, 4, false);
+            return isDone && !testing::Test::HasFailure() ? EXIT_SUCCESS : EXIT_FAILURE;
+        });
+    };
+    EXPECT_EXIT(endAtWork(), testing::ExitedWithCode(EXIT_SUCCESS), "");
+}

@@ -1,0 +1,29 @@
+// A host that comes with the platform and opens the engine itself.
+#include "Support/ProcessState.h"
+
+#include <KavoFilters.h>
+#include <atlbase.h>
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+
+// The platform has it made by the engine. Each finds the other through static objects.
+static HRESULT MakeFilterOfEngine()
+{
+    CComPtr<IKMPCCustomFilterFactory> factory;
+    CComPtr<IUnknown> filter;
+    const HRESULT hr = factory.CoCreateInstance(CLSID_KMPCCustomFilterFactory);
+    return FAILED(hr) ? hr : factory->CreateMediaDetectFilter(&filter);
+}
+
+TEST(StaticObjects, GoWithTheirLibraryButOutliveTheProcess)
+{
+    const std::string path = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../libKMTTranscoder.so";
+    // In this scope it comes closest to a library that came with the program.
+    void* const engine = dlopen(path.c_str(), RTLD_NOW | RTLD_GLOBAL);
+    ASSERT_TRUE(engine) << dlerror();
+    EXPECT_EQ(MakeFilterOfEngine(), S_OK);
+    EXPECT_EXIT(ExitWith(MakeFilterOfEngine), testing::ExitedWithCode(S_OK), "");
+    EXPECT_EQ(dlclose(engine), 0);
+    EXPECT_FALSE(dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD));
+    EXPECT_EQ(MakeFilterOfEngine(), REGDB_E_CLASSNOTREG);
+}
