@@ -4,8 +4,8 @@
 
 #include <comutils.h>
 
-const char usage[] = "usage: transcode [--set PROPERTY=VALUE]... [--range FROM-TO] INPUT OUTPUT\n";
-const char examples[] = "  transcode --set KMT.VideoProperty.Width=640 film.mkv small.mp4\n"
+const char Usage[] = "usage: transcode [--set PROPERTY=VALUE]... [--range FROM-TO] INPUT OUTPUT\n";
+const char Examples[] = "  transcode --set KMT.VideoProperty.Width=640 film.mkv small.mp4\n"
                         "  transcode --set KMT.AudioProperty.Bitrate=192000 song.flac song.mp3\n"
                         "  transcode --range 10-30 concert.mkv part.m4a    (seconds)\n"
                         "A wrong PROPERTY is answered with all that OUTPUT has, and what they can be.\n";
@@ -20,7 +20,7 @@ Arguments Parse(int count, char** values)
         if (option == "--set" || option == "--range")
         {
             if (i + 1 == count)
-                throw Failure{WideFromUtf8(option) + L": its value is missing\n" + WideFromUtf8(usage)};
+                throw Failure{WideFromUtf8(option) + L": its value is missing\n" + WideFromUtf8(Usage)};
             const std::wstring value = WideFromUtf8(values[++i]);
             if (option == "--set")
             {
@@ -39,7 +39,7 @@ Arguments Parse(int count, char** values)
         else if (option == "--help")
             return {.wantsHelp = true};
         else if (option.starts_with("--"))
-            throw Failure{WideFromUtf8(option) + L": no such option\n" + WideFromUtf8(usage)};
+            throw Failure{WideFromUtf8(option) + L": no such option\n" + WideFromUtf8(Usage)};
         else
         {
             names.push_back(WideFromUtf8(option));
@@ -48,7 +48,7 @@ Arguments Parse(int count, char** values)
         }
     }
     if (names.size() != 2)
-        throw Failure{WideFromUtf8(usage)};
+        throw Failure{WideFromUtf8(Usage)};
     if (names[0].empty() || names[1].empty())
         throw Failure{names[0].empty() ? L"the name of INPUT is empty" : L"the name of OUTPUT is empty"};
     arguments.input = names[0];

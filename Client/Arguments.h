@@ -13,6 +13,6 @@ struct Arguments
     bool wantsHelp = false;                         // nothing else counts then
 };
 
-extern const char usage[], examples[];
+extern const char Usage[], Examples[];
 
 Arguments Parse(int count, char** values);

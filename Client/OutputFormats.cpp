@@ -21,7 +21,7 @@ struct OutputType
     std::optional<GUID> encoderProfile; // of files with a picture: the container
     const wchar_t* codecs[2]{};         // picture and sound, where players expect others than usual
 };
-constexpr OutputType outputTypes[] = {
+constexpr OutputType OutputTypes[] = {
     {L"wav", KMT_PROFILETYPE_AUDIO_WAVE},
     {L"mp3", KMT_PROFILETYPE_AUDIO_MP3},
     {L"m4a", KMT_PROFILETYPE_AUDIO_AAC},
@@ -45,7 +45,7 @@ constexpr OutputType outputTypes[] = {
 
 // What people expect of a film unless they ask for something else.
 using Setting = std::pair<const wchar_t*, const wchar_t*>;
-constexpr Setting filmSettings[] = {
+constexpr Setting FilmSettings[] = {
     // As the source.
     {KMTVideoProperty::Width, L"0"},
     {KMTVideoProperty::Height, L"0"},
@@ -54,7 +54,7 @@ constexpr Setting filmSettings[] = {
     {KMTVideoProperty::Deinterlacing, KMTDeinterlacing::InterpolateAdaptive},
     {KMTVideoProperty::Resizing, KMTResizing::Bicubic}, // sharper than a new profile has it
 };
-constexpr Setting encoderSettings[] = {
+constexpr Setting EncoderSettings[] = {
     {KMTVideoProperty::FrameRate, L"0"}, // as the source
     // A new profile leaves these tools of the encoder alone: its files are twice as large.
     {KMTVideoProperty::BiPrediction, L"1"},
@@ -68,7 +68,7 @@ constexpr Setting encoderSettings[] = {
     {KMTVideoProperty::PsychoVisualMacroBlock, L"1"},
 };
 
-constexpr Setting windowsMediaSettings[] = {
+constexpr Setting WindowsMediaSettings[] = {
     {KMTVideoProperty::FramerateConversion, KMTFramerateConversion::None},
 };
 
@@ -89,7 +89,7 @@ const OutputType& FindOutputType(const std::wstring& output)
 {
     const size_t dot = output.rfind(L'.');
     const std::wstring extension = dot == std::wstring::npos ? L"" : output.substr(dot + 1);
-    for (const OutputType& type : outputTypes)
+    for (const OutputType& type : OutputTypes)
     {
         if (_wcsicmp(extension.c_str(), type.extension) == 0)
             return type;
@@ -141,14 +141,14 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output,
     if (type.encoderProfile)
     {
         SetProperty(profile, std::wstring(KMTGeneralProperty::KDProfileType) + L"=" + GuidText(*type.encoderProfile));
-        SetProperties(profile, filmSettings);
-        SetProperties(profile, encoderSettings);
+        SetProperties(profile, FilmSettings);
+        SetProperties(profile, EncoderSettings);
     }
     if (std::wstring_view(type.extension) == L"wmv")
     {
-        SetProperties(profile, filmSettings);
+        SetProperties(profile, FilmSettings);
         if (!FindSetting(settings, KMTVideoProperty::FrameRate))
-            SetProperties(profile, windowsMediaSettings);
+            SetProperties(profile, WindowsMediaSettings);
     }
     if (std::wstring_view(type.profileType) == KMT_PROFILETYPE_VIDEO_MPEG)
         SetProperty(profile, std::wstring(KMTVideoProperty::Resizing) + L"=" + KMTResizing::Bicubic);
@@ -196,7 +196,7 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const Arguments& arguments, con
 std::wstring GetKnownExtensions()
 {
     std::wstring known;
-    for (const OutputType& type : outputTypes)
+    for (const OutputType& type : OutputTypes)
         known += std::wstring(known.empty() ? L"" : L", ") + type.extension;
     return known;
 }

@@ -16,7 +16,7 @@ try
     CoInitializeEx(nullptr, COINIT_MULTITHREADED);
     const Arguments arguments = Parse(count, values);
     if (arguments.wantsHelp)
-        std::printf("%s%sextensions of OUTPUT: %s\n", usage, examples, Utf8FromWide(GetKnownExtensions()).c_str());
+        std::printf("%s%sextensions of OUTPUT: %s\n", Usage, Examples, Utf8FromWide(GetKnownExtensions()).c_str());
     else
         Transcode(arguments, g_cancel);
     return 0;

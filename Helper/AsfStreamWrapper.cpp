@@ -8,10 +8,10 @@
 
 namespace
 {
-constexpr GUID headerObject = "{75B22630-668E-11CF-A6D9-00AA0062CE6C}"_guid;
-constexpr GUID dataObject = "{75B22636-668E-11CF-A6D9-00AA0062CE6C}"_guid;
-constexpr ULONG packetsOffset = 50; // from the start of the data object
-constexpr ULONG sendTimeSize = 4;
+constexpr GUID HeaderObject = "{75B22630-668E-11CF-A6D9-00AA0062CE6C}"_guid;
+constexpr GUID DataObject = "{75B22636-668E-11CF-A6D9-00AA0062CE6C}"_guid;
+constexpr ULONG PacketsOffset = 50; // from the start of the data object
+constexpr ULONG SendTimeSize = 4;
 
 struct ObjectHeader
 {
@@ -48,19 +48,19 @@ HRESULT SeekFirstSendTime(IStream* pStream, ULONGLONG& position)
     KM_TRY(SeekTo(pStream, position));
     ObjectHeader object{};
     KM_TRY(ReadAll(pStream, &object, sizeof object, E_FAIL));
-    if (object.id != headerObject || object.size < sizeof object)
+    if (object.id != HeaderObject || object.size < sizeof object)
         return E_FAIL;
-    while (object.id != dataObject)
+    while (object.id != DataObject)
     {
         KM_TRY(Skip(pStream, position, object.size));
         KM_TRY(ReadAll(pStream, &object, sizeof object));
         if (object.size < sizeof object)
             return E_UNEXPECTED;
     }
-    if (object.size < packetsOffset)
+    if (object.size < PacketsOffset)
         return E_FAIL;
 
-    KM_TRY(Skip(pStream, position, packetsOffset));
+    KM_TRY(Skip(pStream, position, PacketsOffset));
     BYTE flags = 0, propertyFlags = 0;
     KM_TRY(ReadAll(pStream, &flags, 1));
     ++position;
@@ -76,7 +76,7 @@ HRESULT SeekFirstSendTime(IStream* pStream, ULONGLONG& position)
     KM_TRY(
         Skip(pStream, position, fieldSizes[flags >> 5 & 3] + fieldSizes[flags >> 1 & 3] + fieldSizes[flags >> 3 & 3]));
     ULONG sendTime = 0;
-    KM_TRY(ReadAll(pStream, &sendTime, sendTimeSize));
+    KM_TRY(ReadAll(pStream, &sendTime, SendTimeSize));
     const bool hasMultiplePayloads = flags & 1;
     return hasMultiplePayloads && sendTime >= 0x80000000 ? S_OK : E_FAIL;
 }
@@ -146,7 +146,7 @@ HRESULT CAsfStreamWrapper::Read(void* buffer, ULONG size, ULONG* read)
     {
         const ULONGLONG start = position.QuadPart;
         const ULONGLONG from = std::max(start, m_blankOffset);
-        const ULONGLONG to = std::min(start + size, m_blankOffset + sendTimeSize);
+        const ULONGLONG to = std::min(start + size, m_blankOffset + SendTimeSize);
         if (from < to)
             std::memset(static_cast<BYTE*>(buffer) + (from - start), 0, to - from);
     }

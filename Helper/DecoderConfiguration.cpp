@@ -9,8 +9,8 @@ namespace DirectShowHelper
 {
 namespace
 {
-constexpr GUID propertyDXVA = "{0AFC39C6-2A3B-4099-AEDB-E7C26B4D5D6B}"_guid;
-constexpr GUID propertySecondValue = "{B0DF9346-2F13-454B-8177-868BA120A3D2}"_guid;
+constexpr GUID PropertyDXVA = "{0AFC39C6-2A3B-4099-AEDB-E7C26B4D5D6B}"_guid;
+constexpr GUID PropertySecondValue = "{B0DF9346-2F13-454B-8177-868BA120A3D2}"_guid;
 constexpr GUID CODECAPI_AVDecVideoAcceleration_MPEG2 = "{F7DB8A2E-4F48-4EE8-AE31-8B6EBE558AE2}"_guid;
 constexpr GUID CODECAPI_AVDecVideoAcceleration_H264 = "{F7DB8A2F-4F48-4EE8-AE31-8B6EBE558AE2}"_guid;
 constexpr GUID CODECAPI_AVDecVideoAcceleration_VC1 = "{F7DB8A30-4F48-4EE8-AE31-8B6EBE558AE2}"_guid;
@@ -39,8 +39,8 @@ HRESULT ConfigKavoVideoDecoder(IBaseFilter* pFilter, KavoDecoderFlags eFlags)
     const CComQIPtr<ICodecAPI> pCodecAPI(pFilter);
     const CComQIPtr<IVideoDecoderDXVA> pDXVA(pFilter);
     const bool useDXVA = eFlags & EKVD_UseDXVA;
-    if (SUCCEEDED(SetCodecValue(pCodecAPI, propertyDXVA, useDXVA)) || (pDXVA && SUCCEEDED(pDXVA->SetEnabled(useDXVA))))
-        SetCodecValue(pCodecAPI, propertySecondValue, eFlags & EKVD_SecondCodecValue);
+    if (SUCCEEDED(SetCodecValue(pCodecAPI, PropertyDXVA, useDXVA)) || (pDXVA && SUCCEEDED(pDXVA->SetEnabled(useDXVA))))
+        SetCodecValue(pCodecAPI, PropertySecondValue, eFlags & EKVD_SecondCodecValue);
     else
         KM_LOG(Warning, L"Cannot configure DXVA on the Kavo Video Decoder");
 

@@ -10,7 +10,7 @@ namespace DirectShowHelper
 {
 namespace
 {
-constexpr wchar_t atomUseOldVideoDecoder[] = L"KMPC.Atom.UseOldVideoDecoder..{CCC35BDD-3317-45D6-817B-FFF6535CB6B4}";
+constexpr wchar_t AtomUseOldVideoDecoder[] = L"KMPC.Atom.UseOldVideoDecoder..{CCC35BDD-3317-45D6-817B-FFF6535CB6B4}";
 
 // The pin goes into the decoder, and the decoder's first output pin is the result. One that doesn't take the pin leaves
 // the graph again.
@@ -308,7 +308,7 @@ HRESULT AddKavoVideoDecoder(IGraphBuilder* pGraph, KavoDecoderFlags eFlags, IBas
     if (!pGraph)
         return E_POINTER;
     CLSID guidFirstDecoder = CLSID_KavoVideoDecoderNew, guidSecondDecoder = CLSID_KavoVideoDecoderOld;
-    if (FindAtomW(atomUseOldVideoDecoder))
+    if (FindAtomW(AtomUseOldVideoDecoder))
         std::swap(guidFirstDecoder, guidSecondDecoder);
     CComPtr<IBaseFilter> pVideoDecoder;
     if (FAILED(KM_CALL(

@@ -8,7 +8,7 @@
 namespace
 {
 // clang-format off
-constexpr CLSID builtInFilters[] = {
+constexpr CLSID BuiltInFilters[] = {
     "E1F1A0B8-BEEE-490D-BA7C-066C40B5E2B9"_guid, "9852A670-F845-491B-9BE6-EBD841B8A613"_guid,
     "03684DED-3D46-4530-8B46-10957AAD5588"_guid, "E2B7DB22-38C5-11D5-91F6-00104BDB8FF9"_guid,
     "3E0D4870-FD59-441A-A9D1-01BA350E634C"_guid, "3B494EFC-672B-419B-84AC-5B5581EC96D3"_guid,
@@ -124,7 +124,7 @@ try
     KM_CHECK_RETVAL(ppObj);
     CComPtr<CComObject<CKMDirectShowFilterBlocker>> pObj;
     KM_CHECK_CALL(CComUtils::CreateComObject(&pObj));
-    pObj->m_blocked.insert(std::begin(builtInFilters), std::end(builtInFilters));
+    pObj->m_blocked.insert(std::begin(BuiltInFilters), std::end(BuiltInFilters));
     *ppObj = pObj.Detach();
     return S_OK;
 }

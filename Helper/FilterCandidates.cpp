@@ -23,13 +23,13 @@ struct MediaTypes
     std::optional<GUID> subtype;          // of the byte stream; GUID_NULL: known, but without a name of its own
     std::initializer_list<const wchar_t*> keys;
 };
-constexpr std::nullopt_t unknown = std::nullopt;
-constexpr MediaTypes mediaTypes[] = {
+constexpr std::nullopt_t Unknown = std::nullopt;
+constexpr MediaTypes TypesOfSources[] = {
     {{CLSID_KavoFileSource, CLSID_KavoMP4Splitter},
      GUID_NULL,
      {L"video/mp4", L"video/quicktime", L"audio/mp4", L"audio/quicktime", L"CONTAINER.MPEG4", L"CONTAINER.MOV"}},
     {{CLSID_KavoFileSource, CLSID_KavoMP4Splitter},
-     unknown,
+     Unknown,
      {L"video/x-3gpp", L"video/x-3gpp2", L"CONTAINER.3GPP", L"CONTAINER.3GPP2"}},
     {{CLSID_KavoFileSource, CLSID_KavoMP4Splitter, CLSID_AviSplitter},
      MEDIASUBTYPE_Avi,
@@ -42,8 +42,8 @@ constexpr MediaTypes mediaTypes[] = {
      MEDIASUBTYPE_MPEG2_TRANSPORT,
      {L"video/mp2t", L"CONTAINER.MPEG2_TS", L"CONTAINER.MPEG2_TTS"}},
     {{CLSID_KavoFileSource, CLSID_KavoMPEG2Splitter}, MEDIASUBTYPE_MPEG1Audio, {L"audio/mpeg"}},
-    {{CLSID_KavoFileSource, CLSID_KavoMPEG2Splitter}, unknown, {L"video/mpeg-2"}},
-    {{CLSID_TiVoSource, CLSID_KavoMPEG2Splitter}, unknown, {L"video/x-tivo", L"CONTAINER.TIVO"}},
+    {{CLSID_KavoFileSource, CLSID_KavoMPEG2Splitter}, Unknown, {L"video/mpeg-2"}},
+    {{CLSID_TiVoSource, CLSID_KavoMPEG2Splitter}, Unknown, {L"video/x-tivo", L"CONTAINER.TIVO"}},
     {{CLSID_KavoFileSource, CLSID_KavoESParser},
      MEDIASUBTYPE_MPEG1Audio,
      {L"audio/mp1", L"audio/mp2", L"audio/x-aac", L"CONTAINER.MP1", L"CONTAINER.MP2", L"CONTAINER.MP3",
@@ -53,26 +53,26 @@ constexpr MediaTypes mediaTypes[] = {
     {{CLSID_KavoFileSource, CLSID_KavoESParser}, MEDIASUBTYPE_AIFF, {L"audio/aiff", L"CONTAINER.AIFF"}},
     {{CLSID_KavoFileSource, CLSID_KavoESParser}, GUID_NULL, {L"video/x-dv", L"CONTAINER.DV"}},
     {{CLSID_KavoFileSource, CLSID_KavoESParser},
-     unknown,
+     Unknown,
      {L"video/H264", L"audio/aac", L"audio/mp3", L"audio/amr", L"audio/amr-wb", L"audio/x-flac", L"CONTAINER.AMR",
       L"CONTAINER.AWB", L"CONTAINER.FLAC", L"CONTAINER.H264"}},
     {{CLSID_KavoFileSource, CLSID_KavoOggSplitter},
      MEDIASUBTYPE_Ogg,
      {L"video/ogg", L"video/x-ogg", L"audio/ogg", L"audio/x-ogg", L"application/ogg", L"application/x-ogg",
       L"CONTAINER.OGG"}},
-    {{CLSID_KavoFileSource, CLSID_KavoFLVSplitter}, unknown, {L"video/x-flv", L"CONTAINER.FLV"}},
+    {{CLSID_KavoFileSource, CLSID_KavoFLVSplitter}, Unknown, {L"video/x-flv", L"CONTAINER.FLV"}},
     {{CLSID_KavoFileSource, CLSID_KavoMKVSplitter},
-     unknown,
+     Unknown,
      {L"video/x-matroska", L"audio/x-matroska", L"CONTAINER.MATROSKA"}},
-    {{CLSID_KavoFileSource, CLSID_KavoSMVSplitter}, unknown, {L"video/x-smv", L"CONTAINER.SMV"}},
+    {{CLSID_KavoFileSource, CLSID_KavoSMVSplitter}, Unknown, {L"video/x-smv", L"CONTAINER.SMV"}},
     {{CLSID_KavoFileSource, CLSID_MidiParser}, MEDIATYPE_Midi, {L"audio/midi", L"CONTAINER.MIDI"}},
     {{CLSID_StreamBufferSource}, GUID_NULL, {L"video/x-ms-dvr", L"video/wtv", L"CONTAINER.DVR_MS", L"CONTAINER.WTV"}},
     {{CLSID_WMAsfReader}, GUID_NULL, {L"video/x-ms-wmv", L"video/x-ms-asf", L"audio/x-ms-wma", L"CONTAINER.ASF"}},
-    {{CLSID_WMAsfReader}, unknown, {L"audio/x-ms-asf"}},
-    {{CLSID_KavoAudioCDFilter}, unknown, {L"audio/x-cda", L"CONTAINER.CDDA"}},
+    {{CLSID_WMAsfReader}, Unknown, {L"audio/x-ms-asf"}},
+    {{CLSID_KavoAudioCDFilter}, Unknown, {L"audio/x-cda", L"CONTAINER.CDDA"}},
     {{GUID_NULL}, GUID_NULL, {L"audio/l16"}}, // the candidates make their filter themselves
-    {{GUID_NULL}, unknown, {L"CONTAINER.LPCM"}},
-    {{CLSID_KavoSeamlessAudioSource}, unknown, {L"audio/x-ksla", L"CONTAINER.KSLA"}},
+    {{GUID_NULL}, Unknown, {L"CONTAINER.LPCM"}},
+    {{CLSID_KavoSeamlessAudioSource}, Unknown, {L"audio/x-ksla", L"CONTAINER.KSLA"}},
     {{}, MEDIASUBTYPE_MPEG1System, {L"video/mp1s"}},
     {{},
      GUID_NULL,
@@ -83,10 +83,10 @@ constexpr MediaTypes mediaTypes[] = {
 // Null for other media types. isSame compares two texts.
 template <class IsSame> const MediaTypes* FindMediaType(const std::wstring& key, IsSame isSame)
 {
-    const auto row = std::ranges::find_if(mediaTypes, [&](const MediaTypes& types) {
+    const auto row = std::ranges::find_if(TypesOfSources, [&](const MediaTypes& types) {
         return std::ranges::any_of(types.keys, [&](const wchar_t* other) { return isSame(key.c_str(), other); });
     });
-    return row == std::end(mediaTypes) ? nullptr : row;
+    return row == std::end(TypesOfSources) ? nullptr : row;
 }
 
 // The container format of an object media type, else the MIME type.

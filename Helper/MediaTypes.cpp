@@ -15,10 +15,10 @@ template <size_t Count> bool IsOneOf(REFGUID id, const GUID (&ids)[Count])
     return std::find(ids, ids + Count, id) != ids + Count;
 }
 
-constexpr GUID asfAudioMedia = "{F8699E40-5B4D-11CF-A8FD-00805F5C442B}"_guid;
-constexpr GUID asfVideoMedia = "{BC19EFC0-5B4D-11CF-A8FD-00805F5C442B}"_guid;
+constexpr GUID AsfAudioMedia = "{F8699E40-5B4D-11CF-A8FD-00805F5C442B}"_guid;
+constexpr GUID AsfVideoMedia = "{BC19EFC0-5B4D-11CF-A8FD-00805F5C442B}"_guid;
 
-constexpr GUID pesAudioSubtypes[] = {
+constexpr GUID PesAudioSubtypes[] = {
     MEDIASUBTYPE_MPEG2_AUDIO,
     MEDIASUBTYPE_DOLBY_AC3,
     MEDIASUBTYPE_DVD_LPCM_AUDIO,
@@ -29,10 +29,10 @@ constexpr GUID pesAudioSubtypes[] = {
     "{00A76D9A-4C3E-4FF6-8AF1-B740F0ABECC0}"_guid,
     "{C0538EBB-77E5-4485-A920-9DF56B9F6B4B}"_guid,
 };
-constexpr GUID textSubtitleSubtypes[] = {MEDIASUBTYPE_UTF8, MEDIASUBTYPE_SSA, MEDIASUBTYPE_ASS, MEDIASUBTYPE_USF,
+constexpr GUID TextSubtitleSubtypes[] = {MEDIASUBTYPE_UTF8, MEDIASUBTYPE_SSA, MEDIASUBTYPE_ASS, MEDIASUBTYPE_USF,
                                          MEDIASUBTYPE_TextKind};
 
-constexpr GUID pictureSubtitleSubtypes[] = {MEDIASUBTYPE_VOBSUB, MEDIASUBTYPE_PGS, MEDIASUBTYPE_DVB_SUBTITLES};
+constexpr GUID PictureSubtitleSubtypes[] = {MEDIASUBTYPE_VOBSUB, MEDIASUBTYPE_PGS, MEDIASUBTYPE_DVB_SUBTITLES};
 
 HRESULT PinHasMediaTypeOf(IPin* pPin, bool (*isOfKind)(REFGUID, REFGUID), VARIANT_BOOL* pResult)
 {
@@ -95,25 +95,25 @@ HRESULT GetPictureFormat(IPin* pPin, PictureFormat& format)
 
 bool IsAudioMediaType(REFGUID major, REFGUID sub)
 {
-    return (major == MEDIATYPE_Audio && sub != GUID_NULL) || (major == MEDIATYPE_ASFStream && sub == asfAudioMedia) ||
-           (major == MEDIATYPE_MPEG2_PES && IsOneOf(sub, pesAudioSubtypes));
+    return (major == MEDIATYPE_Audio && sub != GUID_NULL) || (major == MEDIATYPE_ASFStream && sub == AsfAudioMedia) ||
+           (major == MEDIATYPE_MPEG2_PES && IsOneOf(sub, PesAudioSubtypes));
 }
 
 bool IsVideoMediaType(REFGUID major, REFGUID sub)
 {
-    return major == MEDIATYPE_Video || (major == MEDIATYPE_ASFStream && sub == asfVideoMedia);
+    return major == MEDIATYPE_Video || (major == MEDIATYPE_ASFStream && sub == AsfVideoMedia);
 }
 
 bool IsSubpictureMediaType(REFGUID major, REFGUID sub)
 {
     return (sub == MEDIASUBTYPE_DVD_SUBPICTURE &&
             (major == MEDIATYPE_DVD_ENCRYPTED_PACK || major == MEDIATYPE_Stream)) ||
-           (major == MEDIATYPE_Subtitle && IsOneOf(sub, pictureSubtitleSubtypes));
+           (major == MEDIATYPE_Subtitle && IsOneOf(sub, PictureSubtitleSubtypes));
 }
 
 bool IsTextSubtitleMediaType(REFGUID major, REFGUID sub)
 {
-    return (major == MEDIATYPE_Subtitle || major == MEDIATYPE_Text) && IsOneOf(sub, textSubtitleSubtypes);
+    return (major == MEDIATYPE_Subtitle || major == MEDIATYPE_Text) && IsOneOf(sub, TextSubtitleSubtypes);
 }
 
 CMediaTypeEnumerator::CMediaTypeEnumerator(IPin* pPin)

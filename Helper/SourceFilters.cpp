@@ -15,7 +15,7 @@ namespace DirectShowHelper
 namespace
 {
 // clang-format off
-constexpr FilterCandidate sourceCandidates[] = {
+constexpr FilterCandidate SourceCandidates[] = {
     {.m_clsid = CLSID_KavoFileSource, .m_strName = L"Kavo File Source (Async.)", .m_pfnNext = AddSplitter,
      .m_bNextRequired = true, .m_dPriority = 2.0, .m_bStreamCapable = true, .m_bLocalOnly = false},
     {.m_strKey = L"CONTAINER.KSLA", .m_clsid = CLSID_KavoSeamlessAudioSource,
@@ -42,13 +42,13 @@ constexpr FilterCandidate sourceCandidates[] = {
     {.m_strKey = L"audio/cdda", .m_clsid = CLSID_KavoAudioCDFilter, .m_strName = L"Kavo Audio CD Filter",
      .m_dPriority = 1.0, .m_bContinueOnFailure = false},
 };
-constexpr FilterCandidate sourceCandidatesOfWindows7[] = {
+constexpr FilterCandidate SourceCandidatesOfWindows7[] = {
     {.m_strKey = L"CONTAINER.WTV", .m_clsid = CLSID_StreamBufferSource, .m_strName = L"Stream Buffer Source Filter",
      .m_dPriority = 2.0, .m_bContinueOnFailure = false},
     {.m_strKey = L"video/wtv", .m_clsid = CLSID_StreamBufferSource, .m_strName = L"Stream Buffer Source Filter",
      .m_dPriority = 2.0, .m_bContinueOnFailure = false},
 };
-constexpr FilterCandidate splitterCandidates[] = {
+constexpr FilterCandidate SplitterCandidates[] = {
     {.m_clsid = CLSID_KavoMPEG2Splitter, .m_strName = L"Kavo MPEG2 Splitter", .m_dPriority = 1.0},
     {.m_clsid = CLSID_KavoOggSplitter, .m_strName = L"Kavo Ogg Splitter", .m_dPriority = 1.0},
     {.m_clsid = CLSID_KavoFLVSplitter, .m_strName = L"Kavo FLV Splitter"},
@@ -330,10 +330,10 @@ HRESULT AddSourceFilterToGraph(IGraphBuilder* pGraph, IStream* pStream, LPCWSTR 
     if (IsWindowsMedia(type))
         KM_TRY(PrepareWindowsMedia(pStream, openedPath, pProvider));
 
-    std::vector<FilterCandidate> candidates(std::begin(sourceCandidates), std::end(sourceCandidates));
+    std::vector<FilterCandidate> candidates(std::begin(SourceCandidates), std::end(SourceCandidates));
     if (IsWindows7OrLater())
-        candidates.insert(candidates.end(), std::begin(sourceCandidatesOfWindows7),
-                          std::end(sourceCandidatesOfWindows7));
+        candidates.insert(candidates.end(), std::begin(SourceCandidatesOfWindows7),
+                          std::end(SourceCandidatesOfWindows7));
     return CSourceSearch(pGraph, pStream, openedPath, type, pCallback).Run(std::move(candidates), ppFilter);
 }
 
@@ -359,7 +359,7 @@ HRESULT AddSplitter(IGraphBuilder* pGraph, IBaseFilter* pUpstream, LPCWSTR media
     if (!pGraph || !pUpstream || !ppSplitter)
         return E_POINTER;
     return CSplitterSearch(pGraph, pUpstream, NormalizeMediaTypeText(mediaType), pCallback)
-        .Run({std::begin(splitterCandidates), std::end(splitterCandidates)}, ppSplitter);
+        .Run({std::begin(SplitterCandidates), std::end(SplitterCandidates)}, ppSplitter);
 }
 
 HRESULT AddDVSplitter(IGraphBuilder* pGraph, IBaseFilter* pUpstream, LPCWSTR, IFilterConfigurationCallback* pCallback,

@@ -43,17 +43,17 @@ void CKMTTranscoderModuleBase::FreeLibraries()
 
 namespace
 {
-constexpr CLSID proxyClass = "{2A559108-381C-413D-AD73-E8DD495A3B57}"_guid;
-constexpr wchar_t appId[] = L"{29EB903B-19F4-4F20-959A-87AD70EFD39B}";
+constexpr CLSID ProxyClass = "{2A559108-381C-413D-AD73-E8DD495A3B57}"_guid;
+constexpr wchar_t AppId[] = L"{29EB903B-19F4-4F20-959A-87AD70EFD39B}";
 
-constexpr wchar_t appIdScript[] = L"HKCR { NoRemove AppID { %APPID% = s 'KMTTranscoder' "
+constexpr wchar_t AppIdScript[] = L"HKCR { NoRemove AppID { %APPID% = s 'KMTTranscoder' "
                                   L"'KMTTranscoder.DLL' { val AppID = s '%APPID%' } } }";
-constexpr wchar_t classScript[] =
+constexpr wchar_t ClassScript[] =
     L"HKCR { NoRemove CLSID { ForceRemove %CLSID% = s '%DESCRIPTION%' { "
     L"InprocServer32 = s '%MODULE%' { val ThreadingModel = s 'Free' } val AppID = s '%APPID%' } } }";
 
 // Classes that are also made in the DLL host.
-constexpr CLSID sessionFactory = CLSID_KMRTTTranscoderDirectShowDefaultSessionFactoryInProc;
+constexpr CLSID SessionFactory = CLSID_KMRTTTranscoderDirectShowDefaultSessionFactoryInProc;
 
 struct ClassRow
 {
@@ -74,12 +74,12 @@ template <const CLSID& InProcessClass> constexpr ClassRow InHost(const CLSID& cl
 }
 
 // In the order of registration.
-const ClassRow classes[] = {
+const ClassRow Classes[] = {
     InProcess(CLSID_KMRTTStreamWrapperFactory, CreateStreamWrapperFactory, L"KMRTTStreamWrapperFactory Class"),
     InProcess(CLSID_KMTranscoderProfileFactory, CreateKMTranscoderProfileFactory, L"KMTTranscode0ProfileFactory Class"),
-    InProcess(sessionFactory, CreateKMTTranscoderDirectShowDefaultSessionFactory,
+    InProcess(SessionFactory, CreateKMTTranscoderDirectShowDefaultSessionFactory,
               L"KMTTranscode0DirectShowDefaultSessionFactoryInProc Class"),
-    InHost<sessionFactory>(CLSID_KMRTTTranscoderDirectShowDefaultSessionFactory),
+    InHost<SessionFactory>(CLSID_KMRTTTranscoderDirectShowDefaultSessionFactory),
     InProcess(CLSID_KMTKDSystemEnumeratorHelper, CreateKMTKDSystemEnumeratorHelper,
               L"KMTKDSystemEnumeratorHelper Class"),
     InProcess(CLSID_KMCheckGPUCapabilityAISR, CreateKMCheckGPUCapabilityAISR, L"KMCheckGPUCapabilityAISR Class"),
@@ -101,19 +101,19 @@ const ClassRow classes[] = {
     InProcess(CLSID_KMTranscoderManager, CreateKMTranscoderManager, L"KMTranscoderManager Class"),
     InHost<CLSID_KMTranscoderManager>(CLSID_KMTranscoderManager_OutOfProcess),
 };
-constexpr size_t classCount = std::size(classes);
+constexpr size_t ClassCount = std::size(Classes);
 
 template <size_t Row> HRESULT UpdateRegistry(BOOL add)
 try
 {
-    const ClassRow& row = classes[Row];
+    const ClassRow& row = Classes[Row];
     if (!row.description)
         return KMDllHost::UpdateRegistryOutOfProcessFactory(row.clsid, add);
-    return RunRegistrarScript(classScript,
+    return RunRegistrarScript(ClassScript,
                               {{L"CLSID", GuidToText(row.clsid)},
                                {L"DESCRIPTION", row.description},
                                {L"MODULE", GetModuleFileName(g_pKMTTranscoderModuleBase->m_hModule)},
-                               {L"APPID", appId}},
+                               {L"APPID", AppId}},
                               add);
 }
 KM_END_METHOD
@@ -121,18 +121,18 @@ KM_END_METHOD
 class CKMTTranscoderModule : public CKMTTranscoderModuleBase, public CAtlDllModuleT<CKMTTranscoderModule>
 {
 public:
-    CKMTTranscoderModule() : CKMTTranscoderModule(std::make_index_sequence<classCount>()) {}
+    CKMTTranscoderModule() : CKMTTranscoderModule(std::make_index_sequence<ClassCount>()) {}
 
 private:
     template <size_t... Rows>
     explicit CKMTTranscoderModule(std::index_sequence<Rows...>)
         : m_objectMap{
-              {&classes[Rows].clsid, &UpdateRegistry<Rows>, classes[Rows].makeClassObject, classes[Rows].create}...}
+              {&Classes[Rows].clsid, &UpdateRegistry<Rows>, Classes[Rows].makeClassObject, Classes[Rows].create}...}
     {
-        SetObjectMap(m_objectMap, classCount);
+        SetObjectMap(m_objectMap, ClassCount);
     }
 
-    const _ATL_OBJMAP_ENTRY m_objectMap[classCount];
+    const _ATL_OBJMAP_ENTRY m_objectMap[ClassCount];
 } module;
 
 // Registration writes texts for the whole system, whatever the calling thread has set.
@@ -166,7 +166,7 @@ extern "C"
 
     HRESULT DllGetClassObject(REFCLSID clsid, REFIID id, void** out)
     {
-        const HRESULT hr = NdrDllGetClassObject(clsid, id, out, proxyClass);
+        const HRESULT hr = NdrDllGetClassObject(clsid, id, out, ProxyClass);
         return hr == S_OK ? hr : module.DllGetClassObject(clsid, id, out);
     }
 
@@ -180,10 +180,10 @@ extern "C"
     try
     {
         const CSystemLocale locale;
-        HRESULT hr = RunRegistrarScript(appIdScript, {{L"APPID", appId}}, TRUE);
+        HRESULT hr = RunRegistrarScript(AppIdScript, {{L"APPID", AppId}}, TRUE);
         if (SUCCEEDED(hr))
             hr = module.RegisterServer();
-        return SUCCEEDED(hr) ? NdrDllRegisterProxy(module.m_hModule, proxyClass) : hr;
+        return SUCCEEDED(hr) ? NdrDllRegisterProxy(module.m_hModule, ProxyClass) : hr;
     }
     KM_END_METHOD
 
@@ -193,11 +193,11 @@ extern "C"
         const CSystemLocale locale;
         HRESULT hr = module.UnregisterServer();
         if (SUCCEEDED(hr))
-            hr = RunRegistrarScript(appIdScript, {{L"APPID", appId}}, FALSE);
+            hr = RunRegistrarScript(AppIdScript, {{L"APPID", AppId}}, FALSE);
         // Registered once more, so that there is something to remove.
         if (SUCCEEDED(hr))
-            hr = NdrDllRegisterProxy(module.m_hModule, proxyClass);
-        return SUCCEEDED(hr) ? NdrDllUnregisterProxy(module.m_hModule, proxyClass) : hr;
+            hr = NdrDllRegisterProxy(module.m_hModule, ProxyClass);
+        return SUCCEEDED(hr) ? NdrDllUnregisterProxy(module.m_hModule, ProxyClass) : hr;
     }
     KM_END_METHOD
 

@@ -11,7 +11,7 @@ struct CaseFoldingRow
 };
 
 // clang-format off
-inline constexpr CaseFoldingRow caseFoldingTable[] = {
+inline constexpr CaseFoldingRow CaseFoldingTable[] = {
     {0x0041, 0x0061, 0, 'C'}, {0x0042, 0x0062, 0, 'C'}, {0x0043, 0x0063, 0, 'C'}, {0x0044, 0x0064, 0, 'C'},
     {0x0045, 0x0065, 0, 'C'}, {0x0046, 0x0066, 0, 'C'}, {0x0047, 0x0067, 0, 'C'}, {0x0048, 0x0068, 0, 'C'},
     {0x0049, 0x0069, 0, 'C'}, {0x0049, 0x0131, 0, 'T'}, {0x004A, 0x006A, 0, 'C'}, {0x004B, 0x006B, 0, 'C'},
@@ -237,4 +237,4 @@ inline constexpr CaseFoldingRow caseFoldingTable[] = {
     {0x10424, 0x1044C, 0, 'C'}, {0x10425, 0x1044D, 0, 'C'}, {0x10426, 0x1044E, 0, 'C'}, {0x10427, 0x1044F, 0, 'C'},
 };
 // clang-format on
-static_assert(sizeof caseFoldingTable / sizeof *caseFoldingTable == 871);
+static_assert(sizeof CaseFoldingTable / sizeof *CaseFoldingTable == 871);

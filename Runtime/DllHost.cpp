@@ -11,8 +11,8 @@
 
 namespace
 {
-constexpr wchar_t hostName[] = L"KMDllHost.exe";
-constexpr DWORD hostTimeout = 10000; // ms
+constexpr wchar_t HostName[] = L"KMDllHost.exe";
+constexpr DWORD HostTimeout = 10000; // ms
 
 HMODULE ThisLibrary()
 {
@@ -50,7 +50,7 @@ HRESULT ConnectHost(REFCLSID factoryClass, IDispatch** out)
 HRESULT AwaitHost(HANDLE ready, HANDLE process)
 {
     const HANDLE handles[] = {ready, process};
-    switch (WaitForMultipleObjects(2, handles, FALSE, hostTimeout))
+    switch (WaitForMultipleObjects(2, handles, FALSE, HostTimeout))
     {
     case WAIT_OBJECT_0:
         return S_OK;
@@ -65,7 +65,7 @@ HRESULT AwaitHost(HANDLE ready, HANDLE process)
 HRESULT StartHost(const std::wstring& host, const Parameters& parameters, REFCLSID factoryClass, DWORD* pProcessId)
 {
     const CAutoHandle ready(
-        CreateEventW(nullptr, FALSE, FALSE, (hostName + (L"." + GuidToText(factoryClass))).c_str()));
+        CreateEventW(nullptr, FALSE, FALSE, (HostName + (L"." + GuidToText(factoryClass))).c_str()));
     if (!ready)
         return HRESULT_FROM_WIN32(static_cast<LONG>(GetLastError()));
     std::wstring commandLine = Quoted(host) + ParameterText(parameters);
@@ -136,15 +136,15 @@ std::wstring FindHostExecutable()
 {
     const std::wstring library = Paths::Folder(GetModuleFileName(ThisLibrary()));
     std::wstring candidates[] = {
-        library + hostName,
-        Paths::Join(PathCanonicalize(library + L".."), hostName),
-        Paths::Folder(GetModuleFileName(nullptr)) + hostName,
+        library + HostName,
+        Paths::Join(PathCanonicalize(library + L".."), HostName),
+        Paths::Folder(GetModuleFileName(nullptr)) + HostName,
         {},
     };
     for (std::wstring& candidate : candidates)
     {
         if (candidate.empty()) // last: wherever the system finds it
-            if (const HMODULE module = LoadLibraryW(hostName))
+            if (const HMODULE module = LoadLibraryW(HostName))
             {
                 candidate = GetModuleFileName(module);
                 FreeLibrary(module);
@@ -152,7 +152,7 @@ std::wstring FindHostExecutable()
         if (!candidate.empty() && PathFileExistsW(candidate.c_str()))
             return candidate;
     }
-    return hostName;
+    return HostName;
 }
 
 bool OpenFactoryTable()

@@ -186,7 +186,7 @@ CDefaultComErrorDescriptionContainer::CDefaultComErrorDescriptionContainer()
 static CaseFolding MakeCaseFolding(char kind)
 {
     CaseFolding folding;
-    for (const CaseFoldingRow& row : caseFoldingTable)
+    for (const CaseFoldingRow& row : CaseFoldingTable)
         if (row.kind == 'C' || row.kind == kind)
             folding.emplace_hint(folding.end(), row.character, std::pair(row.first, row.second));
     return folding;

@@ -4,9 +4,9 @@
 
 namespace
 {
-constexpr wchar_t longType[] = L"KMCF.PVT.Long";
-constexpr wchar_t stringType[] = L"KMCF.PVT.String";
-constexpr wchar_t dimensionType[] = L"KMCF.PVT.Dimension";
+constexpr wchar_t LongType[] = L"KMCF.PVT.Long";
+constexpr wchar_t StringType[] = L"KMCF.PVT.String";
+constexpr wchar_t DimensionType[] = L"KMCF.PVT.Dimension";
 
 // What a value of interface T holds; a fresh Value when it is of another type.
 template <class T, class Value> void Read(IKMCFPropertyValue* pValue, Value* value)
@@ -107,7 +107,7 @@ std::pair<LONG, LONG> CKMCFPropertyAccessor::GetDimension(const wchar_t* name) c
     CComPtr<IKMCFPropertyType> pType;
     CComBSTR type;
     if (!pValue || FAILED(pValue->GetType(&pType)) || !pType || FAILED(pType->GetTypeName(&type)) ||
-        type != dimensionType)
+        type != DimensionType)
         return {};
     const auto side = [&](const wchar_t* sideName) {
         CComPtr<IKMCFPropertyValue> pSide;
@@ -123,24 +123,24 @@ std::pair<LONG, LONG> CKMCFPropertyAccessor::GetDimension(const wchar_t* name) c
 bool CKMCFPropertyAccessor::SetLong(const wchar_t* name, LONG value)
 {
     return (m_pTypedContainer && SUCCEEDED(m_pTypedContainer->SetLong(CComBSTR(name), value))) ||
-           SetValue(name, MakeValue<IKMCFPropertyValueLong>(*this, longType, value));
+           SetValue(name, MakeValue<IKMCFPropertyValueLong>(*this, LongType, value));
 }
 
 bool CKMCFPropertyAccessor::SetString(const wchar_t* name, const wchar_t* value)
 {
     const CComBSTR text(value);
     return (m_pTypedContainer && SUCCEEDED(m_pTypedContainer->SetString(CComBSTR(name), text))) ||
-           SetValue(name, MakeValue<IKMCFPropertyValueString>(*this, stringType, text.m_str));
+           SetValue(name, MakeValue<IKMCFPropertyValueString>(*this, StringType, text.m_str));
 }
 
 bool CKMCFPropertyAccessor::SetDimension(const wchar_t* name, const std::pair<LONG, LONG>& value)
 {
     if (m_pTypedContainer && SUCCEEDED(m_pTypedContainer->SetDimension(CComBSTR(name), value.first, value.second)))
         return true;
-    const CComPtr<IKMCFPropertyValue> pValue = CreateValue(dimensionType);
+    const CComPtr<IKMCFPropertyValue> pValue = CreateValue(DimensionType);
     const CComQIPtr<IKMCFPropertyValueDimension> pDimension(pValue);
     const auto setSide = [&](const wchar_t* sideName, LONG side) {
-        const auto pSide = MakeValue<IKMCFPropertyValueLong>(*this, longType, side);
+        const auto pSide = MakeValue<IKMCFPropertyValueLong>(*this, LongType, side);
         return pSide && SUCCEEDED(pDimension->SetSubValue(CComBSTR(sideName), pSide));
     };
     return pDimension && setSide(L"Width", value.first) && setSide(L"Height", value.second) && SetValue(name, pValue);

@@ -367,13 +367,13 @@ struct SchemePort
     const wchar_t* scheme;
     LONG port;
 };
-constexpr SchemePort schemePorts[] = {
+constexpr SchemePort SchemePorts[] = {
     {L"ftp", 21}, {L"http", 80}, {L"https", 443}, {L"mailto", 25}, {L"gopher", 70}, {L"news", 119}, {L"nntp", 119},
 };
 
 LONG DefaultPort(const std::wstring& scheme)
 {
-    for (const SchemePort& row : schemePorts)
+    for (const SchemePort& row : SchemePorts)
         if (EqualIgnoringCase(scheme, row.scheme))
             return row.port;
     return -1;

@@ -379,7 +379,7 @@ private:
     std::atomic<LONG> m_exits{0}, m_threshold{0};
 };
 
-CRuntimeLoggerProfile* const notProfiled = reinterpret_cast<CRuntimeLoggerProfile*>(~uintptr_t{0});
+CRuntimeLoggerProfile* const NotProfiled = reinterpret_cast<CRuntimeLoggerProfile*>(~uintptr_t{0});
 std::atomic<IKMRuntimeLoggerProfilesCollector*> g_collector{nullptr};
 std::mutex g_collectorLock, g_profileLock;
 } // namespace
@@ -440,14 +440,14 @@ CRuntimeLoggerProfileScope::CRuntimeLoggerProfileScope(ProfileSlot& slot, const 
         {
             const std::lock_guard lock(g_profileLock);
             if (!slot)
-                slot = IsLoggerAvailable() ? new CRuntimeLoggerProfile(name, location) : notProfiled;
+                slot = IsLoggerAvailable() ? new CRuntimeLoggerProfile(name, location) : NotProfiled;
             m_profile = slot;
         }
         catch (...)
         {
         }
     }
-    if (m_profile == notProfiled)
+    if (m_profile == NotProfiled)
         m_profile = nullptr;
     if (m_profile)
         m_start = QueryCounter();

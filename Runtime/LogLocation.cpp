@@ -17,7 +17,7 @@ struct FolderCategory
     std::string_view folder;
     const wchar_t* category;
 };
-constexpr FolderCategory folderCategories[] = {
+constexpr FolderCategory FolderCategories[] = {
     {"Helper/", L"KMPCHelper"},
     {"DirectShowFilter/", L"KMPCHelper"},
     {"KMTTranscoder/ATCPatcher/", L"ATCPatcher"},
@@ -31,46 +31,46 @@ struct LoggedName
     const wchar_t* file;
     std::wstring_view name = code;
 };
-constexpr wchar_t windowsMedia[] = L"Helper\\KMTWindowsMediaTools",
-                  kavoDigital[] = L"GraphBuilders\\Encode\\KMTEncoderGraphFactoryKavoDigital",
-                  kavoDigitalGraph[] = L"CKMTEncoderGraphFactoryKavoDigital::CreateEncoderGraph",
-                  mpegRealtime[] = L"GraphBuilders\\Encode\\KMTEncoderGraphFactoryMpeg",
-                  processor[] = L"ItemProcessor\\KMItemProcessorDirectShow",
-                  processorBD[] = L"ItemProcessor\\KMItemProcessorBD",
-                  processorDvd[] = L"ItemProcessor\\KMItemProcessorDvd",
-                  dvdAnalysis[] = L"TranscoderManager\\KMTranscoderDvdAnalysis",
-                  dvdToDvd[] = L"TranscoderManager\\KMTranscoderDvdToDvd", list[] = L"TranscoderList\\KMTranscoderList";
-constexpr LoggedName loggedNames[] = {
-    {L"KMTWindowsMedia", windowsMedia},
-    {L"CKMTEncoderGraphFactoryKavoDigital::ApplyHWA", kavoDigital, kavoDigitalGraph},
-    {L"CKMTEncoderGraphFactoryKavoDigital::ApplyCrop", kavoDigital, kavoDigitalGraph},
-    {L"CKMTEncoderGraphFactoryKavoDigital::AdjustMediaType", kavoDigital, kavoDigitalGraph},
-    {L"CKMTEncoderGraphFactoryKavoDigital::Connect", kavoDigital, kavoDigitalGraph},
+constexpr wchar_t WindowsMedia[] = L"Helper\\KMTWindowsMediaTools",
+                  KavoDigital[] = L"GraphBuilders\\Encode\\KMTEncoderGraphFactoryKavoDigital",
+                  KavoDigitalGraph[] = L"CKMTEncoderGraphFactoryKavoDigital::CreateEncoderGraph",
+                  MpegRealtime[] = L"GraphBuilders\\Encode\\KMTEncoderGraphFactoryMpeg",
+                  Processor[] = L"ItemProcessor\\KMItemProcessorDirectShow",
+                  ProcessorBD[] = L"ItemProcessor\\KMItemProcessorBD",
+                  ProcessorDvd[] = L"ItemProcessor\\KMItemProcessorDvd",
+                  DvdAnalysis[] = L"TranscoderManager\\KMTranscoderDvdAnalysis",
+                  DvdToDvd[] = L"TranscoderManager\\KMTranscoderDvdToDvd", List[] = L"TranscoderList\\KMTranscoderList";
+constexpr LoggedName LoggedNames[] = {
+    {L"KMTWindowsMedia", WindowsMedia},
+    {L"CKMTEncoderGraphFactoryKavoDigital::ApplyHWA", KavoDigital, KavoDigitalGraph},
+    {L"CKMTEncoderGraphFactoryKavoDigital::ApplyCrop", KavoDigital, KavoDigitalGraph},
+    {L"CKMTEncoderGraphFactoryKavoDigital::AdjustMediaType", KavoDigital, KavoDigitalGraph},
+    {L"CKMTEncoderGraphFactoryKavoDigital::Connect", KavoDigital, KavoDigitalGraph},
     {L"CKMTEncoderGraphFactoryMp3Hd", L"GraphBuilders\\Encode\\KMTEncoderGraphFactoryMp3Hd"},
-    {L"CKMTEncoderGraphFactoryMpegRealtime", mpegRealtime},
-    {L"EnsureVideoMediaSubType", mpegRealtime},
-    {L"CGraphRun::RunPass", processor, L"CKMItemProcessorDirectShow::WaitForGraphStop"},
-    {L"CGraphRun::HandleEvent", processor, L"CKMItemProcessorDirectShow::WaitForGraphStop"},
-    {L"CGraphRun::WaitWhilePaused", processor, L"CKMItemProcessorDirectShow::WaitForGraphStop"},
-    {L"CGraphRun", processor, L"CKMItemProcessorDirectShow"},
-    {L"CGraphTarget::Bind", processor, L"CKMItemProcessorDirectShow::BuildEncoderPart"},
-    {L"CGraphTarget::BindFileAsStream", processor, L"CKMItemProcessorDirectShow::BuildEncoderPart"},
-    {L"CGraphTarget", processor, L"CKMItemProcessorDirectShow"},
-    {L"CEncodingPasses", processor, L"CKMItemProcessorDirectShow"},
-    {L"ItemGraph", processor, L"CKMItemProcessorDirectShow"},
-    {L"CKMItemProcessorBD::CreateSourceFilter", processorBD, L"CKMItemProcessorBD::OnCreateCustomGraph"},
-    {L"CKMItemProcessorBD", processorBD},
-    {L"CKMItemProcessorDvd::CreateSourceFilter", processorDvd, L"CKMItemProcessorDvd::OnCreateCustomGraph"},
-    {L"CKMItemProcessorDvd", processorDvd},
+    {L"CKMTEncoderGraphFactoryMpegRealtime", MpegRealtime},
+    {L"EnsureVideoMediaSubType", MpegRealtime},
+    {L"CGraphRun::RunPass", Processor, L"CKMItemProcessorDirectShow::WaitForGraphStop"},
+    {L"CGraphRun::HandleEvent", Processor, L"CKMItemProcessorDirectShow::WaitForGraphStop"},
+    {L"CGraphRun::WaitWhilePaused", Processor, L"CKMItemProcessorDirectShow::WaitForGraphStop"},
+    {L"CGraphRun", Processor, L"CKMItemProcessorDirectShow"},
+    {L"CGraphTarget::Bind", Processor, L"CKMItemProcessorDirectShow::BuildEncoderPart"},
+    {L"CGraphTarget::BindFileAsStream", Processor, L"CKMItemProcessorDirectShow::BuildEncoderPart"},
+    {L"CGraphTarget", Processor, L"CKMItemProcessorDirectShow"},
+    {L"CEncodingPasses", Processor, L"CKMItemProcessorDirectShow"},
+    {L"ItemGraph", Processor, L"CKMItemProcessorDirectShow"},
+    {L"CKMItemProcessorBD::CreateSourceFilter", ProcessorBD, L"CKMItemProcessorBD::OnCreateCustomGraph"},
+    {L"CKMItemProcessorBD", ProcessorBD},
+    {L"CKMItemProcessorDvd::CreateSourceFilter", ProcessorDvd, L"CKMItemProcessorDvd::OnCreateCustomGraph"},
+    {L"CKMItemProcessorDvd", ProcessorDvd},
     {L"COptionDvdAnalysisResult", L"ItemConfigurator\\KMItemConfiguratorDvd", L"CKMItemConfiguratorDvd"},
-    {L"CKMTranscoderDvdAnalysis", dvdAnalysis},
-    {L"CTranscoderJobDvdAnalysis::Start", dvdAnalysis, L"CTranscoderJobDvdAnalysis::OnTranscode"},
-    {L"CTranscoderJobDvdAnalysis::Finish", dvdAnalysis, L"CTranscoderJobDvdAnalysis::OnTranscode"},
-    {L"CTranscoderJobDvdAnalysis", dvdAnalysis},
-    {L"CKMTranscoderDvdToDvd", dvdToDvd},
-    {L"CTranscoderJobDvdToDvd", dvdToDvd},
-    {L"CListSources", list, L"CKMTranscoderList"},
-    {L"CListWorker", list, L"CKMTranscoderList"},
+    {L"CKMTranscoderDvdAnalysis", DvdAnalysis},
+    {L"CTranscoderJobDvdAnalysis::Start", DvdAnalysis, L"CTranscoderJobDvdAnalysis::OnTranscode"},
+    {L"CTranscoderJobDvdAnalysis::Finish", DvdAnalysis, L"CTranscoderJobDvdAnalysis::OnTranscode"},
+    {L"CTranscoderJobDvdAnalysis", DvdAnalysis},
+    {L"CKMTranscoderDvdToDvd", DvdToDvd},
+    {L"CTranscoderJobDvdToDvd", DvdToDvd},
+    {L"CListSources", List, L"CKMTranscoderList"},
+    {L"CListWorker", List, L"CKMTranscoderList"},
     {L"CKMTTranscoderDirectShowDefault", L"GraphBuilders\\KMTTranscoderDirectShowDefault"},
     {L"CKMTTranscoderPictureGdiPlus", L"KMTTranscoderPictureGdiPlus"},
     {L"PictureTranscoding", L"KMTTranscoderPictureGdiPlus", L"CKMTTranscoderPictureGdiPlus"},
@@ -79,13 +79,13 @@ constexpr LoggedName loggedNames[] = {
 };
 
 // The folder that the sources stand in: what precedes this file's own place in it.
-constexpr std::string_view sourceRoot(__FILE__, sizeof __FILE__ - sizeof "Runtime/LogLocation.cpp");
+constexpr std::string_view SourceRoot(__FILE__, sizeof __FILE__ - sizeof "Runtime/LogLocation.cpp");
 
 // Some builds name the sources from their own folder.
 std::string_view PathInSources(std::string_view path)
 {
-    if (path.starts_with(sourceRoot))
-        path.remove_prefix(sourceRoot.size());
+    if (path.starts_with(SourceRoot))
+        path.remove_prefix(SourceRoot.size());
     while (path.starts_with("../"))
         path.remove_prefix(3);
     return path;
@@ -141,11 +141,11 @@ std::wstring ClassName(const std::type_info& type)
 // Null for what the log knows as the tree does.
 const LoggedName* FindLoggedName(std::wstring_view function)
 {
-    const auto found = std::ranges::find_if(loggedNames, [&](const LoggedName& row) {
+    const auto found = std::ranges::find_if(LoggedNames, [&](const LoggedName& row) {
         const std::wstring_view rest = function.substr(std::min(row.code.size(), function.size()));
         return function.starts_with(row.code) && (rest.empty() || rest.starts_with(L"::"));
     });
-    return found == std::end(loggedNames) ? nullptr : found;
+    return found == std::end(LoggedNames) ? nullptr : found;
 }
 } // namespace
 
@@ -153,7 +153,7 @@ namespace KMRuntimeLogger
 {
 const wchar_t* Location::GetCategory() const
 {
-    for (const auto& [folder, category] : folderCategories)
+    for (const auto& [folder, category] : FolderCategories)
         if (PathInSources(m_place.file_name()).starts_with(folder))
             return category;
     return L"KMTTranscoder";

@@ -10,9 +10,9 @@
 
 namespace
 {
-constexpr wchar_t containerFormatKey[] = L"KMDS.MetaData.ContainerFormat";
-constexpr wchar_t streamFormatKey[] = L"KMDS.MetaData.StreamFormat";
-constexpr wchar_t streamTypeKey[] = L"KMDS.MetaData.StreamType";
+constexpr wchar_t ContainerFormatKey[] = L"KMDS.MetaData.ContainerFormat";
+constexpr wchar_t StreamFormatKey[] = L"KMDS.MetaData.StreamFormat";
+constexpr wchar_t StreamTypeKey[] = L"KMDS.MetaData.StreamType";
 
 std::wstring ReadOrUnknown(const CKMCFPropertyAccessor& properties, const wchar_t* key)
 {
@@ -52,7 +52,7 @@ CObjectMediaType CObjectMediaType::FromMetaDataContainer(IKMDSObjectMetaData* pM
     CComPtr<IKMCFPropertyHolder> pGeneral;
     if (!pMetaData || FAILED(pMetaData->GetGeneralMetaData(&pGeneral)))
         return type;
-    type.m_container = L"CONTAINER." + ReadOrUnknown(CKMCFPropertyAccessor(pGeneral), containerFormatKey);
+    type.m_container = L"CONTAINER." + ReadOrUnknown(CKMCFPropertyAccessor(pGeneral), ContainerFormatKey);
 
     LONG count = 0;
     pMetaData->GetStreamCount(&count);
@@ -66,11 +66,11 @@ CObjectMediaType CObjectMediaType::FromMetaDataContainer(IKMDSObjectMetaData* pM
         if (FAILED(pMetaData->GetStreamMetaData(i, &pStream)))
             return type;
         const CKMCFPropertyAccessor properties(pStream);
-        const std::wstring kind = ReadOrUnknown(properties, streamTypeKey);
+        const std::wstring kind = ReadOrUnknown(properties, StreamTypeKey);
         size_t group = 0;
         while (group < kinds.size() && kind != kinds[group])
             ++group;
-        formats[group].push_back(kind + L"." + ReadOrUnknown(properties, streamFormatKey));
+        formats[group].push_back(kind + L"." + ReadOrUnknown(properties, StreamFormatKey));
     }
     ULONG index = 0;
     for (const auto& group : formats)
@@ -84,7 +84,7 @@ CObjectMediaType CObjectMediaType::FromObjectMetaData(IUnknown* pSource)
     CComPtr<IKMCFStringList> pNames;
     if (!pSource || FAILED(pNames.CoCreateInstance(CLSID_KMCFStringList)))
         return {};
-    for (const wchar_t* name : {containerFormatKey, streamFormatKey, streamTypeKey})
+    for (const wchar_t* name : {ContainerFormatKey, StreamFormatKey, StreamTypeKey})
         if (FAILED(pNames->Add(CComBSTR(name))))
             return {};
     CComPtr<IKMDSObjectMetaDataFactory> pFactory;

@@ -16,7 +16,7 @@ struct StorageErrorRow
     DWORD error;
     HRESULT hr;
 };
-constexpr StorageErrorRow storageErrors[] = {
+constexpr StorageErrorRow StorageErrors[] = {
     {ERROR_INVALID_FUNCTION, STG_E_INVALIDFUNCTION},
     {ERROR_ACCESS_DENIED, STG_E_ACCESSDENIED},
     {ERROR_INVALID_ACCESS, STG_E_ACCESSDENIED},
@@ -30,7 +30,7 @@ constexpr StorageErrorRow storageErrors[] = {
 HRESULT LastStorageError(HRESULT otherwise)
 {
     const DWORD error = GetLastError();
-    for (const StorageErrorRow& row : storageErrors)
+    for (const StorageErrorRow& row : StorageErrors)
         if (row.error == error)
             return row.hr;
     return otherwise;
@@ -40,11 +40,11 @@ struct ModeRow
 {
     DWORD mode, flag;
 };
-constexpr ModeRow accessFlags[] = {{KMStreamRead, GENERIC_READ}, {KMStreamWrite, GENERIC_WRITE}};
-constexpr ModeRow shareFlags[] = {{KMStreamShareRead, FILE_SHARE_READ},
+constexpr ModeRow AccessFlags[] = {{KMStreamRead, GENERIC_READ}, {KMStreamWrite, GENERIC_WRITE}};
+constexpr ModeRow ShareFlags[] = {{KMStreamShareRead, FILE_SHARE_READ},
                                   {KMStreamShareWrite, FILE_SHARE_WRITE},
                                   {KMStreamShareDelete, FILE_SHARE_DELETE}};
-constexpr ModeRow fileFlags[] = {{KMStreamDeleteOnClose, FILE_FLAG_DELETE_ON_CLOSE},
+constexpr ModeRow FileFlags[] = {{KMStreamDeleteOnClose, FILE_FLAG_DELETE_ON_CLOSE},
                                  {KMStreamTemporary, FILE_ATTRIBUTE_TEMPORARY},
                                  {KMStreamWriteThrough, FILE_FLAG_WRITE_THROUGH},
                                  {KMStreamOpenReparsePoint, FILE_FLAG_OPEN_REPARSE_POINT}};
@@ -100,9 +100,9 @@ HRESULT CLocalFileSystemStream::Open(const wchar_t* path, DWORD mode)
     if (m_strPath.empty())
         m_strPath = path;
     m_mode = mode;
-    m_hFile = CreateFileW(m_strPath.c_str(), Flags(mode, accessFlags), Flags(mode, shareFlags), nullptr,
+    m_hFile = CreateFileW(m_strPath.c_str(), Flags(mode, AccessFlags), Flags(mode, ShareFlags), nullptr,
                           mode & KMStreamCreate ? CREATE_ALWAYS : OPEN_EXISTING,
-                          Flags(mode, fileFlags) | FILE_ATTRIBUTE_NORMAL |
+                          Flags(mode, FileFlags) | FILE_ATTRIBUTE_NORMAL |
                               (mode & KMStreamSequential ? FILE_FLAG_SEQUENTIAL_SCAN : FILE_FLAG_RANDOM_ACCESS),
                           nullptr);
     return m_hFile == INVALID_HANDLE_VALUE ? LastStorageError(E_FAIL) : S_OK;

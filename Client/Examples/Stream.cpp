@@ -14,7 +14,7 @@
 
 namespace
 {
-const std::map<std::string, const wchar_t*> names{
+const std::map<std::string, const wchar_t*> Names{
     {"aac", KMT_PROFILENAME_LCAAC_REALTIME},         {"aac-ts", KMT_PROFILENAME_LCAAC_TTS_REALTIME},
     {"mp3", KMT_PROFILENAME_MP3_REALTIME},           {"lpcm", KMT_PROFILENAME_LPCM_REALTIME},
     {"wave", KMT_PROFILENAME_PCMWAVE_REALTIME},      {"wma", KMT_PROFILENAME_WMA_REALTIME},
@@ -31,7 +31,7 @@ CComPtr<ISequentialStream> Start(const wchar_t* name, BSTR input, LONGLONG milli
     Check(profiles->CreateProfile(CComBSTR(KMT_PROFILETYPE_REALTIME), nullptr, &wanted), L"there is no such profile");
     const CComQIPtr<IKMTranscoderProfileRealTime> settings(wanted);
     settings->SetProfileName(CComBSTR(name));
-    if (name == names.at("photo"))
+    if (name == Names.at("photo"))
     {
         settings->SetTvFormat(CComBSTR(L"")); // the shape of the photo, not that of a television
         settings->SetResolutionX(1920);
@@ -75,9 +75,9 @@ try
 {
     char* rest = nullptr;
     const double seconds = count == 4 ? std::strtod(arguments[3], &rest) : 0;
-    if (count < 3 || count > 4 || !names.contains(arguments[1]) || (rest && *rest) || !(seconds >= 0 && seconds < 1e9))
+    if (count < 3 || count > 4 || !Names.contains(arguments[1]) || (rest && *rest) || !(seconds >= 0 && seconds < 1e9))
         throw Failure{L"usage: Stream aac|aac-ts|mp3|lpcm|wave|wma|dvd|mpeg2-ts|avc-ts|wmv|flv|photo INPUT [SECONDS]"};
-    Copy(Start(names.at(arguments[1]), FullPath(arguments[2]), static_cast<LONGLONG>(seconds * 1000)), stdout);
+    Copy(Start(Names.at(arguments[1]), FullPath(arguments[2]), static_cast<LONGLONG>(seconds * 1000)), stdout);
 }
 catch (const std::exception& failure)
 {

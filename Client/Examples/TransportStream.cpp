@@ -11,7 +11,7 @@
 
 namespace
 {
-const std::map<std::string, TransportStreamType> forms{
+const std::map<std::string, TransportStreamType> Forms{
     {"188", TransportStreamType_Default_188},   {"192", TransportStreamType_Default_192},
     {"dlna", TransportStreamType_DLNA_TTS_192}, {"hdv", TransportStreamType_HDV_192},
     {"bdav", TransportStreamType_BDAV_192},
@@ -48,13 +48,13 @@ void Convert(TransportStreamType form, std::istream& input, std::ostream& output
 int main(int count, char** arguments)
 try
 {
-    if (count != 4 || !forms.contains(arguments[1]))
+    if (count != 4 || !Forms.contains(arguments[1]))
         throw Failure{L"usage: TransportStream 188|192|dlna|hdv|bdav INPUT OUTPUT"};
     if (IsSameFile(WideFromUtf8(arguments[2]).c_str(), WideFromUtf8(arguments[3]).c_str()))
         throw Failure{L"the output is the input"};
     std::ifstream input(arguments[2], std::ios::binary);
     std::ofstream output(arguments[3], std::ios::binary);
-    Convert(forms.at(arguments[1]), input, output);
+    Convert(Forms.at(arguments[1]), input, output);
 }
 catch (const std::exception& failure)
 {

@@ -16,7 +16,7 @@ struct EncoderFactoryEntry
     const wchar_t* wszProfileType;
     std::unique_ptr<IKMTEncoderGraphFactory> (*create)();
 };
-constexpr EncoderFactoryEntry encoderFactories[] = {
+constexpr EncoderFactoryEntry EncoderFactories[] = {
     {KMT_PROFILETYPE_REALTIME, GraphBuilders::CreateEncoderGraphFactoryRealtime},
     {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, GraphBuilders::CreateEncoderGraphFactoryKavoDigital},
     {KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, GraphBuilders::CreateEncoderGraphFactoryWindowsMedia},
@@ -92,7 +92,7 @@ CKMTTranscoderDirectShowGraphFactoryRegistry::CKMTTranscoderDirectShowGraphFacto
     m_transformFactories.push_back(GraphBuilders::CreateTransformGraphFactoryVideo());
     m_transformFactories.push_back(GraphBuilders::CreateTransformGraphFactorySoundProc());
     m_encoderFactories = GraphBuilders::CreateEncoderGraphFactoriesAudio();
-    for (const EncoderFactoryEntry& entry : encoderFactories)
+    for (const EncoderFactoryEntry& entry : EncoderFactories)
         m_encoderFactories.emplace(entry.wszProfileType, entry.create());
     m_readerProviders.push_back(GraphBuilders::CreateSequentialReaderProviderCustomFileWriter());
     m_readerProviders.push_back(GraphBuilders::CreateSequentialReaderProviderWmAsfWriter());

@@ -191,7 +191,7 @@ PropertyDescriptions GetPictureProperties()
         {Video::Contrast, correction},
         {Video::Luminance, correction},
         {Video::Saturation, correction},
-        {Video::DenoiseStrength, MakeRange(50, DenoiseStrengthRange)},
+        {Video::DenoiseStrength, MakeRange(NeutralDenoiseStrength, DenoiseStrengthRange)},
         {Video::SignalType, MakeList({KMTSignalType::PassThrough, KMTSignalType::Progressive,
                                       KMTSignalType::TopFieldFirst, KMTSignalType::BottomFieldFirst})},
         {Video::Deinterlacing, MakeList({KMTDeinterlacing::Blend, KMTDeinterlacing::Weave,

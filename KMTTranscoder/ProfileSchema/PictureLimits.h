@@ -10,5 +10,6 @@ struct LongRange
 
 inline constexpr LongRange ColorCorrectionRange = {-256, 256, 1};
 inline constexpr LongRange DenoiseStrengthRange = {0, 100, 1};
+inline constexpr LONG NeutralDenoiseStrength = 50;
 inline constexpr LongRange WindowsMediaSizeRange = {0, 2048, 4};
 inline constexpr LongRange WindowsMediaVideoBitrateRange = {100000, 50000000, 1000};

@@ -1,5 +1,6 @@
 #include "KMTTranscoder/Profiles/ProfileExtensions.h"
 
+#include "KMTTranscoder/ProfileSchema/PictureLimits.h"
 #include "KMTTranscoder/Profiles/ProfileRecord.h"
 #include "Runtime/Foundation.h"
 
@@ -53,7 +54,7 @@ class CKMTranscoderProfileExtensionColorCorrection_inner
 
 class CKMTranscoderProfileExtensionDenoise_inner : public ProfileRecordOf<IKMTranscoderProfileExtensionDenoise>
 {
-    PROFILE_FIELD(ProfileInteger, Strength, "denoise_strength", 50)
+    PROFILE_FIELD(ProfileInteger, Strength, "denoise_strength", NeutralDenoiseStrength)
 };
 
 class CKMTranscoderProfileExtensionTsMuxer_inner : public ProfileRecordOf<IKMTranscoderProfileExtensionTsMuxer>

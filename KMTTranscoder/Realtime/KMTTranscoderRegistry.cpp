@@ -14,7 +14,7 @@
 namespace
 {
 // In the order of registration: the last one is asked first.
-constexpr HRESULT (*builtInTranscoders[])(IKMRTTTranscoder**) = {
+constexpr HRESULT (*BuiltInTranscoders[])(IKMRTTTranscoder**) = {
     CreateTranscoderDirectShowDefault,
     CreateTranscoderPictureGdiPlus,
 };
@@ -96,7 +96,7 @@ private:
 
 HRESULT CKMTTranscoderRegistry::FinalConstruct()
 {
-    for (const auto create : builtInTranscoders)
+    for (const auto create : BuiltInTranscoders)
     {
         CComPtr<IKMRTTTranscoder> pTranscoder;
         KM_TRY(create(&pTranscoder));

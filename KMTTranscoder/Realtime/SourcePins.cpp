@@ -16,7 +16,7 @@ struct AudioKind
     GUID subtype;
     LONG kind;
 };
-constexpr AudioKind audioKinds[] = {
+constexpr AudioKind AudioKinds[] = {
     {MEDIASUBTYPE_PCM, 1},
     {MEDIASUBTYPE_MPEG1Packet, 2},
     {MEDIASUBTYPE_MPEG1Payload, 3},
@@ -37,7 +37,7 @@ constexpr AudioKind audioKinds[] = {
 
 LONG GetAudioSubtypeKind(REFGUID subtype)
 {
-    for (const AudioKind& row : audioKinds)
+    for (const AudioKind& row : AudioKinds)
     {
         if (row.subtype == subtype)
             return row.kind;

@@ -9,11 +9,22 @@
 #include "KMTTranscoder/Options/ListOptions.h"
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
+#include "KMTTranscoder/TranscoderList/KMTranscoderItem.h"
+#include "KMTTranscoder/TranscoderManager/TargetNaming.h"
 #include "Runtime/Foundation.h"
+#include "Runtime/KMFUri.h"
+
+using KMRuntimeLogger::CheckCall;
 
 namespace
 {
 constexpr LONG BlocksPerSecond = 75;
+
+std::wstring GetLocalPath(const std::wstring& strUri)
+{
+    const auto pUri = CKMFUri::Create(strUri.c_str());
+    return pUri && pUri->m_bLocalFile ? pUri->m_strLocalPath : strUri;
+}
 } // namespace
 
 HRESULT CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(BSTR wszSourceFileUri,
@@ -24,7 +35,7 @@ HRESULT CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(BSTR wsz
     KM_CHECK_CONDITION(!::IsEmptyString(wszSourceFileUri), E_INVALIDARG);
     CComPtr<IKMDSUriAccessFactory> pUriAccessFactory;
     KM_CHECK_CALL(pUriAccessFactory.CoCreateInstance(CLSID_KMDSUriAccessFactory));
-    return KMRuntimeLogger::CheckCall(CreateRoot(ppObj, wszSourceFileUri), L"pObj->Initialize(wszSourceFileUri)");
+    return CheckCall(CreateRoot(ppObj, wszSourceFileUri), L"pObj->Initialize(wszSourceFileUri)");
 }
 
 HRESULT CKMTranscoderItemConfigurator::CreateTranscoderItemConfigurator(IKMCdRipDiscAccess* pDiscAccess,
@@ -83,7 +94,7 @@ HRESULT CKMTranscoderItemConfigurator::Initialize(BSTR wszSourceFileUri)
 
     CComPtr<IKMRTTObjectInfo> pObjectInfo;
     KM_TRY(GetSourceFileInfo(m_strSourceUri, &pObjectInfo));
-    return DescribeSource(pObjectInfo, seconds, static_cast<LONG>(streams.videoStreamCount),
+    return DescribeSource(SourceKind::File, pObjectInfo, seconds, static_cast<LONG>(streams.videoStreamCount),
                           static_cast<LONG>(streams.audioStreamCount));
 }
 
@@ -110,7 +121,7 @@ HRESULT CKMTranscoderItemConfigurator::Initialize(IKMCdRipDiscAccess* pDiscAcces
 
     CComPtr<IKMRTTObjectInfo> pObjectInfo;
     KM_TRY(CreateObjectInfoFromSource(nullptr, nullptr, nullptr, L"CONTAINER.UNKNOWN{AUDIO.UNKNOWN}", 0, &pObjectInfo));
-    return DescribeSource(pObjectInfo, blocks / BlocksPerSecond, 0, 1);
+    return DescribeSource(SourceKind::AudioCdTrack, pObjectInfo, blocks / BlocksPerSecond, 0, 1);
 }
 
 HRESULT CKMTranscoderItemConfigurator::Initialize(IUnknown* pTimelineStream, BSTR bstrKaeEffectsBasePath,
@@ -126,12 +137,14 @@ HRESULT CKMTranscoderItemConfigurator::Initialize(IUnknown* pTimelineStream, BST
 
     CComPtr<IKMRTTObjectInfo> pObjectInfo;
     KM_TRY(CreateTimelineObjectInfo(m_pTimeline, m_bstrKaeEffectsBasePath, facts.hasVideo, &pObjectInfo));
-    return DescribeSource(pObjectInfo, facts.duration / 10'000'000, facts.hasVideo, facts.hasAudio);
+    return DescribeSource(SourceKind::Timeline, pObjectInfo, facts.duration / 10'000'000, facts.hasVideo,
+                          facts.hasAudio);
 }
 
-HRESULT CKMTranscoderItemConfigurator::DescribeSource(IKMRTTObjectInfo* pObjectInfo, LONGLONG seconds,
+HRESULT CKMTranscoderItemConfigurator::DescribeSource(SourceKind kind, IKMRTTObjectInfo* pObjectInfo, LONGLONG seconds,
                                                       LONG videoStreams, LONG audioStreams)
 {
+    m_kind = kind;
     m_bIsVideo = videoStreams > 0;
     KM_TRY(SetSupportedProfileTypes(m_bIsVideo, audioStreams > 0));
     m_pEncoderProfile->SetValidation([this, pInfo = CComPtr<IKMRTTObjectInfo>(pObjectInfo)](
@@ -171,6 +184,74 @@ HRESULT CKMTranscoderItemConfigurator::SetSupportedProfileTypes(bool hasVideo, b
     return S_OK;
 }
 
+// ------------------------------------------------------------------------------------------------- kinds of source
+// Each switch names every kind, so the compiler asks for a new one.
+CKMTranscoderItemConfigurator::Kind CKMTranscoderItemConfigurator::GetKind() const
+{
+    switch (m_kind)
+    {
+    case SourceKind::File:
+    case SourceKind::AudioCdTrack:
+        return Kind::File;
+    case SourceKind::Timeline:
+        return Kind::Timeline;
+    }
+    return Kind::File;
+}
+
+std::vector<std::wstring> CKMTranscoderItemConfigurator::GetSourceUris() const
+{
+    switch (m_kind)
+    {
+    case SourceKind::File:
+        return {m_strSourceUri};
+    case SourceKind::AudioCdTrack:
+        return {};
+    case SourceKind::Timeline:
+        return GetTimelineFiles(m_pTimeline);
+    }
+    return {};
+}
+
+std::wstring CKMTranscoderItemConfigurator::GetDefaultTargetName()
+{
+    switch (m_kind)
+    {
+    case SourceKind::File:
+        return GetFileTitle(GetLocalPath(m_strSourceUri).c_str());
+    case SourceKind::AudioCdTrack:
+        return GetDefaultTrackName(GetTrackNumber(), m_MetaData, TrackNameForm::Short);
+    case SourceKind::Timeline:
+        return KMRuntimeLogger::FormatString(L"Timeline %d", GetTrackNumber());
+    }
+    return {};
+}
+
+HRESULT CKMTranscoderItemConfigurator::GiveSourceTo(CKMTranscoderItem* pTranscoderItem,
+                                                    const KMRuntimeLogger::Location& caller)
+{
+    CComPtr<IKMCdRipBlockAccess> pBlockAccess;
+    CComPtr<IKMCdRipTrackInfo> pTrackInfo;
+    switch (m_kind)
+    {
+    case SourceKind::File:
+        return CheckCall(pTranscoderItem->SetTranscoderFileSource(m_strSourceUri),
+                         L"pTranscoderItem->SetTranscoderFileSource(pItemConfigurator->GetSourceUri())", caller);
+    case SourceKind::AudioCdTrack:
+        KM_CHECK_CALL_AT(caller, m_pCdRipDiscAccess->GetBlockAccess(&pBlockAccess));
+        KM_TRY(GetTrackInfo(&pTrackInfo));
+        return KM_CALL_AT(caller, pTranscoderItem->SetTranscoderAudioCDSource(pTrackInfo, pBlockAccess));
+    case SourceKind::Timeline:
+        return CheckCall(
+            pTranscoderItem->SetTranscoderTimelineSource(m_pTimeline, m_bstrKaeEffectsBasePath, m_bIsVideo),
+            L"pTranscoderItem->SetTranscoderTimelineSource( pItemConfigurator->GetTimeline(), "
+            L"pItemConfigurator->GetKaeEffectsBasePath(), pItemConfigurator->IsVideo())",
+            caller);
+    }
+    return E_UNEXPECTED;
+}
+
+// ---------------------------------------------------------------------------------------------------------- tracks
 HRESULT CKMTranscoderItemConfigurator::GetTrackInfo(IKMCdRipTrackInfo** ppTrackInfo) const
 {
     KM_CHECK_POINTER(m_pCdRipDiscAccess);
@@ -180,8 +261,8 @@ HRESULT CKMTranscoderItemConfigurator::GetTrackInfo(IKMCdRipTrackInfo** ppTrackI
     KM_TRY(pDiscInfo->GetTrackCount(&count));
     if (GetTrackNumber() < 1 || GetTrackNumber() > count)
         return E_INVALIDARG;
-    return KMRuntimeLogger::CheckCall(pDiscInfo->GetTrackInfo(GetTrackNumber() - 1, ppTrackInfo),
-                                      L"pDiscInfo->GetTrackInfo(pItemConfigurator->GetTrackNumber() - 1, &pTrackInfo)");
+    return CheckCall(pDiscInfo->GetTrackInfo(GetTrackNumber() - 1, ppTrackInfo),
+                     L"pDiscInfo->GetTrackInfo(pItemConfigurator->GetTrackNumber() - 1, &pTrackInfo)");
 }
 
 HRESULT CKMTranscoderItemConfigurator::ReloadMetaDataFromDisc()

@@ -8,6 +8,8 @@
 
 #include <KavoDiscs.h>
 
+class CKMTranscoderItem;
+
 class CKMTranscoderItemConfigurator : public CKMItemConfiguratorSourceFile
 {
 public:
@@ -16,6 +18,13 @@ public:
                                                     CKMTranscoderItemConfigurator** ppObj);
     static HRESULT CreateTranscoderItemConfigurator(IUnknown* pTimelineStream, BSTR bstrKaeEffectsBasePath,
                                                     LONG timelineIndex, CKMTranscoderItemConfigurator** ppObj);
+
+    // How clients count it.
+    enum class Kind
+    {
+        File,
+        Timeline,
+    };
 
     HRESULT FinalConstruct();
     HRESULT Initialize(BSTR wszSourceFileUri);
@@ -26,10 +35,8 @@ public:
 
     // A track's place on its disc from 1, a timeline's number from 0, or what a file's tags say.
     LONG GetTrackNumber() const { return m_pSourceInfo->GetSource().trackNumber; }
-    bool IsAudioCD() const { return m_pCdRipDiscAccess != nullptr; }
+    bool IsAudioCD() const { return m_kind == SourceKind::AudioCdTrack; }
     bool IsVideo() const { return m_bIsVideo; }
-    IKaTimeline* GetTimeline() const { return m_pTimeline; }
-    CComBSTR GetKaeEffectsBasePath() const { return m_bstrKaeEffectsBasePath; }
     // The engine reads the profile here: reading the generic profile option drops a typed profile.
     CProfileWrapper GetProfileWrapper() const
     {
@@ -40,18 +47,34 @@ public:
     // Of a file's sounds, in their order.
     const std::vector<std::wstring>& GetAudioLanguages() const { return m_audioLanguages; }
 
+    // What depends on the kind of source.
+    Kind GetKind() const;
+    std::vector<std::wstring> GetSourceUris() const; // of its files; the list itself knows those of a disc
+    std::wstring GetDefaultTargetName();
+    HRESULT GiveSourceTo(CKMTranscoderItem* pTranscoderItem,
+                         const KMRuntimeLogger::Location& caller = KMRuntimeLogger::Location::current());
+
     // For tracks.
     HRESULT GetTrackInfo(IKMCdRipTrackInfo** ppTrackInfo) const;
     HRESULT ReloadMetaDataFromDisc();
     HRESULT TakeMetaDataFromSource(IGracenoteDiscMetaData* pSource, bool replace);
 
 private:
+    enum class SourceKind
+    {
+        File,
+        AudioCdTrack,
+        Timeline,
+    };
+
     HRESULT AddPictureOptions(bool hasAudio, const KMRuntimeLogger::Location& location =
                                                  KMRuntimeLogger::Location::current()); // logs as its caller
     HRESULT SetSupportedProfileTypes(bool hasVideo, bool hasAudio);
     // The end of every Initialize.
-    HRESULT DescribeSource(IKMRTTObjectInfo* pObjectInfo, LONGLONG seconds, LONG videoStreams, LONG audioStreams);
+    HRESULT DescribeSource(SourceKind kind, IKMRTTObjectInfo* pObjectInfo, LONGLONG seconds, LONG videoStreams,
+                           LONG audioStreams);
 
+    SourceKind m_kind{};
     CComPtr<IKaTimeline> m_pTimeline;
     CComBSTR m_bstrKaeEffectsBasePath;
     CComPtr<IKMCdRipDiscAccess> m_pCdRipDiscAccess;

@@ -39,14 +39,14 @@ HRESULT CListSources::GetCount(Kind kind, LONG* pCount) const
 {
     KM_OUT(pCount);
     for (LONG place = 0; const auto pItem = GetItem(place); ++place)
-        *pCount += (pItem->GetTimeline() ? Kind::Timeline : Kind::File) == kind;
+        *pCount += pItem->GetKind() == kind;
     return S_OK;
 }
 
 LONG CListSources::FindPlace(Kind kind, LONG index) const
 {
     for (LONG place = 0, seen = 0; const auto pItem = GetItem(place); ++place)
-        if ((pItem->GetTimeline() ? Kind::Timeline : Kind::File) == kind && seen++ == index)
+        if (pItem->GetKind() == kind && seen++ == index)
             return place;
     return -1;
 }
@@ -80,12 +80,13 @@ HRESULT CListSources::GetFile(LONG index, BSTR* pUri)
 {
     const ObjectLock lock(this);
     const LONG place = FindPlace(Kind::File, index);
-    if (place < 0)
+    const auto pItem = GetItem(place);
+    if (!pItem)
         return E_INVALIDARG;
-    if (GetItem(place)->IsAudioCD())
+    if (pItem->GetSourceUri().empty())
         return GetChildName(place, pUri);
     KM_OUT(pUri);
-    *pUri = SysAllocString(GetItem(place)->GetSourceUri().c_str());
+    *pUri = SysAllocString(pItem->GetSourceUri().c_str());
     return *pUri ? S_OK : E_OUTOFMEMORY;
 }
 

@@ -42,11 +42,7 @@ protected:
     CLockedValue<CComPtr<IKMCdRipDiscAccess>> m_pCdRipDiscAccess;
 
 private:
-    enum class Kind
-    {
-        File,
-        Timeline,
-    };
+    using Kind = CKMTranscoderItemConfigurator::Kind;
 
     CComPtr<CKMTranscoderItemConfigurator> GetItem(LONG place) const
     {

@@ -1,14 +1,12 @@
 #include "KMTTranscoder/TranscoderList/ListWorker.h"
 
 #include "KMTTranscoder/Helper/EditingEngineErrorCallback.h"
-#include "KMTTranscoder/Helper/Timelines.h"
 #include "KMTTranscoder/TranscoderList/KMTranscoderItem.h"
 #include "KMTTranscoder/TranscoderManager/TargetFile.h"
 #include "KMTTranscoder/TranscoderManager/TargetNaming.h"
 #include "Runtime/Foundation.h"
 
 using KMRuntimeLogger::CheckCall;
-using KMRuntimeLogger::FormatString;
 
 namespace
 {
@@ -28,26 +26,6 @@ bool WasStopped(CTranscoderProgress* pProgress)
     TranscoderJobState state = TranscoderJobState_Pending;
     pProgress->GetDelayedJobState(&state);
     return state == TranscoderJobState_Aborted;
-}
-
-// Logs as its caller.
-HRESULT SetSource(CKMTranscoderItem* pTranscoderItem, CKMTranscoderItemConfigurator* pItemConfigurator,
-                  IKMCdRipDiscAccess* pCdRipDiscAccess,
-                  const KMRuntimeLogger::Location& caller = KMRuntimeLogger::Location::current())
-{
-    if (pItemConfigurator->GetTimeline())
-        return KM_CALL_AT(caller, pTranscoderItem->SetTranscoderTimelineSource(
-                                      pItemConfigurator->GetTimeline(), pItemConfigurator->GetKaeEffectsBasePath(),
-                                      pItemConfigurator->IsVideo()));
-    if (!pItemConfigurator->IsAudioCD())
-        return KM_CALL_AT(caller, pTranscoderItem->SetTranscoderFileSource(pItemConfigurator->GetSourceUri()));
-    CComPtr<IKMCdRipBlockAccess> pBlockAccess;
-    CComPtr<IKMCdRipTrackInfo> pTrackInfo;
-    KM_CHECK_POINTER_AT(caller, pCdRipDiscAccess);
-    KM_TRY(CheckCall(pCdRipDiscAccess->GetBlockAccess(&pBlockAccess),
-                     L"m_pCdRipDiscAccess->GetBlockAccess(&pBlockAccess)", caller));
-    KM_TRY(pItemConfigurator->GetTrackInfo(&pTrackInfo));
-    return KM_CALL_AT(caller, pTranscoderItem->SetTranscoderAudioCDSource(pTrackInfo, pBlockAccess));
 }
 } // namespace
 
@@ -82,22 +60,13 @@ void CListWorker::ProtectSources()
 {
     m_existingTargets.ProtectImage(pCdRipDiscAccess);
     for (const ListItem& item : items)
-    {
-        m_existingTargets.ProtectSource(item.pConfigurator->GetSourceUri());
-        if (IKaTimeline* const pTimeline = item.pConfigurator->GetTimeline())
-            for (const std::wstring& file : GetTimelineFiles(pTimeline))
-                m_existingTargets.ProtectSource(file);
-    }
+        for (const std::wstring& uri : item.pConfigurator->GetSourceUris())
+            m_existingTargets.ProtectSource(uri);
 }
 
 HRESULT CListWorker::GetItemTargetFilePath(CKMTranscoderItemConfigurator* pItemConfigurator, std::wstring& strPath)
 {
-    const std::wstring name =
-        pItemConfigurator->IsAudioCD() ? GetDefaultTrackName(pItemConfigurator->GetTrackNumber(),
-                                                             pItemConfigurator->m_MetaData, TrackNameForm::Short)
-        : pItemConfigurator->GetTimeline()
-            ? FormatString(L"Timeline %d", pItemConfigurator->GetTrackNumber())
-            : GetFileTitle(m_existingTargets.ProtectSource(pItemConfigurator->GetSourceUri()).c_str());
+    const std::wstring name = pItemConfigurator->GetDefaultTargetName();
     const auto addExtension = [&](std::wstring& strName) {
         const std::wstring extension =
             GetExtensionForProfile(pItemConfigurator->GetProfileWrapper(), GetTargetKind(pItemConfigurator));
@@ -230,7 +199,7 @@ HRESULT CListWorker::TranscoderWorkerStep(CTranscoderProgress* pProgress,
     pTranscoderItem->m_pCallbackRegistry = pCallbackRegistry;
     KM_CHECK_CALL(pTranscoderItem->SetConfigurator(pItemConfigurator));
     KM_CHECK_CALL(pTranscoderItem->SetTranscoderProgress(pProgress));
-    KM_TRY(SetSource(pTranscoderItem.get(), pItemConfigurator, pCdRipDiscAccess));
+    KM_TRY(pItemConfigurator->GiveSourceTo(pTranscoderItem.get()));
     pTranscoderItem->SetTargetFile(target);
     KM_CHECK_CALL(pTranscoderItem->BuildGraph());
 

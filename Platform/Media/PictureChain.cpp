@@ -238,8 +238,8 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
         filters.Add("eq=brightness=%.4f:contrast=%.4f:saturation=%.4f", part(steps.luminance) / 2,
                     1 + part(steps.contrast), 1 + part(steps.saturation));
     }
-    if (steps.denoise > 50)
-        filters.Add("hqdn3d=%.3f", (std::min(steps.denoise, 100) - 50) * 0.16);
+    if (steps.denoise > PictureSteps::NeutralDenoise)
+        filters.Add("hqdn3d=%.3f", (std::min(steps.denoise, 100) - PictureSteps::NeutralDenoise) * 0.16);
     filters.AddText(steps.more);
     if (format.HasFields() && steps.pixelFormat != AV_PIX_FMT_NONE && steps.pixelFormat != source.pixelFormat)
         addConversion(); // the colours of a line come from its own field

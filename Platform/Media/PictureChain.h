@@ -87,7 +87,8 @@ struct PictureSteps
     RECT markPlace{};
 
     LONG luminance = 0, contrast = 0, saturation = 0; // -256 to 256
-    LONG denoise = 50;                                // up to 50 not at all, 100 most
+    static constexpr LONG NeutralDenoise = 50;
+    LONG denoise = NeutralDenoise; // up to there not at all, 100 most
 
     std::string more; // further filters in the codec library's own words, such as "subtitles=…"
     std::function<void(AVFrame& picture, REFERENCE_TIME time)> draw; // on the results, which are 4:2:0 planes then

@@ -10,7 +10,7 @@
 // ----------------------------------------------------------------------------------------------------------- BSTR
 namespace
 {
-constexpr size_t prefixSize = 8; // the length stands in the last four bytes
+constexpr size_t PrefixSize = 8; // the length stands in the last four bytes
 
 uint32_t& ByteLength(BSTR text)
 {
@@ -23,10 +23,10 @@ BSTR Allocate(size_t size)
         return nullptr;
     // Room for a terminator behind a length that isn't a multiple of a character.
     const size_t whole = (size + sizeof(OLECHAR) - 1) / sizeof(OLECHAR) * sizeof(OLECHAR);
-    char* memory = static_cast<char*>(calloc(1, prefixSize + whole + sizeof(OLECHAR)));
+    char* memory = static_cast<char*>(calloc(1, PrefixSize + whole + sizeof(OLECHAR)));
     if (!memory)
         return nullptr;
-    const BSTR text = reinterpret_cast<BSTR>(memory + prefixSize);
+    const BSTR text = reinterpret_cast<BSTR>(memory + PrefixSize);
     ByteLength(text) = static_cast<uint32_t>(size);
     return text;
 }
@@ -57,7 +57,7 @@ BSTR SysAllocString(const OLECHAR* text)
 void SysFreeString(BSTR text)
 {
     if (text)
-        free(reinterpret_cast<char*>(text) - prefixSize);
+        free(reinterpret_cast<char*>(text) - PrefixSize);
 }
 
 UINT SysStringByteLen(BSTR text)
@@ -157,7 +157,7 @@ bool WriteBool(VARIANT* value, Number number)
     return true;
 }
 
-constexpr NumericType numericTypes[] = {
+constexpr NumericType NumericTypes[] = {
     {VT_I2, ReadMember<&VARIANT::iVal>, WriteInteger<&VARIANT::iVal>},
     {VT_I4, ReadMember<&VARIANT::lVal>, WriteInteger<&VARIANT::lVal>},
     {VT_INT, ReadMember<&VARIANT::intVal>, WriteInteger<&VARIANT::intVal>},
@@ -173,7 +173,7 @@ constexpr NumericType numericTypes[] = {
 
 const NumericType* FindNumericType(VARTYPE type)
 {
-    for (const NumericType& row : numericTypes)
+    for (const NumericType& row : NumericTypes)
         if (row.type == type)
             return &row;
     return nullptr;

@@ -15,7 +15,7 @@ struct ErrnoRow
     DWORD error;
 };
 // The first row of an error number is the one its text comes from.
-constexpr ErrnoRow errnoRows[] = {
+constexpr ErrnoRow ErrnoRows[] = {
     {ENOENT, ERROR_FILE_NOT_FOUND},    {ENOTDIR, ERROR_PATH_NOT_FOUND},
     {ELOOP, ERROR_PATH_NOT_FOUND},     {ENAMETOOLONG, ERROR_INVALID_NAME},
     {EACCES, ERROR_ACCESS_DENIED},     {EPERM, ERROR_ACCESS_DENIED},
@@ -33,7 +33,7 @@ struct TextRow
     HRESULT code;
     const wchar_t* text;
 };
-constexpr TextRow textRows[] = {
+constexpr TextRow TextRows[] = {
     {E_FAIL, L"Unspecified error"},
     {E_NOTIMPL, L"Not implemented"},
     {E_NOINTERFACE, L"No such interface supported"},
@@ -48,11 +48,11 @@ constexpr TextRow textRows[] = {
 std::wstring MessageText(DWORD message)
 {
     const HRESULT code = HRESULT_FROM_WIN32(static_cast<LONG>(message));
-    for (const TextRow& row : textRows)
+    for (const TextRow& row : TextRows)
         if (row.code == code)
             return row.text;
     if ((static_cast<DWORD>(code) & 0xFFFF0000) == 0x80070000)
-        for (const ErrnoRow& row : errnoRows)
+        for (const ErrnoRow& row : ErrnoRows)
             if (row.error == (static_cast<DWORD>(code) & 0xFFFF))
                 return WideFromUtf8(strerrordesc_np(row.number));
     return {};
@@ -73,7 +73,7 @@ DWORD ErrorFromErrno(int error, bool namedObject)
 {
     if (error == EEXIST && namedObject)
         return ERROR_ALREADY_EXISTS;
-    for (const ErrnoRow& row : errnoRows)
+    for (const ErrnoRow& row : ErrnoRows)
         if (row.number == error)
             return row.error;
     return error == 0 ? ERROR_SUCCESS : ERROR_INVALID_FUNCTION;

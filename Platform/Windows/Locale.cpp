@@ -13,8 +13,8 @@ struct LanguageRow
     LANGID id;
     int codePage;
 };
-constexpr LANGID english = 0x0409;
-constexpr LanguageRow languages[] = {
+constexpr LANGID English = 0x0409;
+constexpr LanguageRow Languages[] = {
     {"zh_TW", 0x0404, 950},  {"zh_HK", 0x0C04, 950},  {"zh_MO", 0x1404, 950},  {"zh_SG", 0x1004, 936},
     {"zh", 0x0804, 936},     {"ja", 0x0411, 932},     {"ko", 0x0412, 949},     {"th", 0x041E, 874},
     {"cs", 0x0405, 1250},    {"hu", 0x040E, 1250},    {"pl", 0x0415, 1250},    {"sk", 0x041B, 1250},
@@ -26,7 +26,7 @@ constexpr LanguageRow languages[] = {
     {"ar_AE", 0x3801, 1256}, {"ar_BH", 0x3C01, 1256}, {"ar_QA", 0x4001, 1256}, {"ar", 0x0401, 1256},
     {"da", 0x0406, 1252},    {"de_CH", 0x0807, 1252}, {"de_AT", 0x0C07, 1252}, {"de_LU", 0x1007, 1252},
     {"de", 0x0407, 1252},    {"en_GB", 0x0809, 1252}, {"en_AU", 0x0C09, 1252}, {"en_CA", 0x1009, 1252},
-    {"en_NZ", 0x1409, 1252}, {"en_IE", 0x1809, 1252}, {"en_ZA", 0x1C09, 1252}, {"en", english, 1252},
+    {"en_NZ", 0x1409, 1252}, {"en_IE", 0x1809, 1252}, {"en_ZA", 0x1C09, 1252}, {"en", English, 1252},
     {"es_MX", 0x080A, 1252}, {"es_AR", 0x2C0A, 1252}, {"es", 0x0C0A, 1252},    {"fi", 0x040B, 1252},
     {"fr_BE", 0x080C, 1252}, {"fr_CA", 0x0C0C, 1252}, {"fr_CH", 0x100C, 1252}, {"fr", 0x040C, 1252},
     {"it_CH", 0x0810, 1252}, {"it", 0x0410, 1252},    {"nl_BE", 0x0813, 1252}, {"nl", 0x0413, 1252},
@@ -42,14 +42,14 @@ LANGID UserLanguage()
     for (const char* variable : {"LC_ALL", "LANG"})
         if (const char* value = name.empty() ? getenv(variable) : nullptr)
             name = value;
-    for (const LanguageRow& row : languages)
+    for (const LanguageRow& row : Languages)
     {
         const size_t length = strlen(row.name);
         if (name.compare(0, length, row.name) == 0 &&
             (name.size() == length || !isalpha(static_cast<uint8_t>(name[length]))))
             return row.id;
     }
-    return english;
+    return English;
 }
 
 int CopyText(const std::wstring& text, LPWSTR buffer, int size)
@@ -133,8 +133,8 @@ int GetLocaleInfoW(LCID locale, DWORD type, LPWSTR buffer, int size)
         SetLastError(ERROR_INVALID_PARAMETER);
         return 0;
     }
-    const auto row = std::ranges::find(languages, id, &LanguageRow::id);
-    return CopyText(std::to_wstring(row == std::end(languages) ? 1252 : row->codePage), buffer, size);
+    const auto row = std::ranges::find(Languages, id, &LanguageRow::id);
+    return CopyText(std::to_wstring(row == std::end(Languages) ? 1252 : row->codePage), buffer, size);
 }
 
 BOOL FileTimeToSystemTime(const FILETIME* fileTime, SYSTEMTIME* systemTime)

@@ -7,8 +7,8 @@
 
 namespace
 {
-constexpr HRESULT invalidScript = HRESULT_FROM_WIN32(ERROR_INVALID_DATA);
-constexpr int deepest = 32;
+constexpr HRESULT InvalidScript = HRESULT_FROM_WIN32(ERROR_INVALID_DATA);
+constexpr int Deepest = 32;
 
 struct CKey
 {
@@ -47,7 +47,7 @@ public:
                 if (m_token == name)
                     root = reinterpret_cast<HKEY>(key);
             Advance();
-            hr = root ? Block(root, 0) : invalidScript;
+            hr = root ? Block(root, 0) : InvalidScript;
         }
         return hr;
     }
@@ -92,7 +92,7 @@ private:
     HRESULT Text(std::wstring* out)
     {
         if (m_failed || (!m_quoted && m_token.empty()))
-            return invalidScript;
+            return InvalidScript;
         out->clear();
         for (size_t i = 0; i < m_token.size(); ++i)
         {
@@ -103,10 +103,10 @@ private:
             }
             const size_t end = m_token.find(L'%', i + 1);
             if (end == m_token.npos)
-                return invalidScript;
+                return InvalidScript;
             const auto replacement = m_replacements.find(m_token.substr(i + 1, end - i - 1));
             if (end != i + 1 && replacement == m_replacements.end())
-                return invalidScript;
+                return InvalidScript;
             *out += end == i + 1 ? L"%" : replacement->second;
             i = end;
         }
@@ -121,7 +121,7 @@ private:
             return S_OK;
         const bool isNumber = Is(L"d");
         if (!isNumber && !Is(L"s"))
-            return invalidScript;
+            return InvalidScript;
         Advance();
         std::wstring text;
         const HRESULT hr = Text(&text);
@@ -138,8 +138,8 @@ private:
 
     HRESULT Block(HKEY parent, int depth)
     {
-        if (depth > deepest || !Skip(L"{"))
-            return invalidScript;
+        if (depth > Deepest || !Skip(L"{"))
+            return InvalidScript;
         while (!Skip(L"}"))
         {
             const HRESULT hr = Entry(parent, depth);
@@ -167,7 +167,7 @@ private:
         if (FAILED(hr))
             return hr;
         if (name.empty() || name.find(L'\\') != name.npos)
-            return invalidScript;
+            return InvalidScript;
 
         // What is removed may be gone already; the script is still read to its end.
         if (parent && (m_add ? force : !keep))

@@ -42,7 +42,7 @@ struct IgnoreCase
 using Values = std::map<std::wstring, Value, IgnoreCase>;
 using Keys = std::map<std::wstring, Values, IgnoreCase>; // by full name, with the root in front
 
-constexpr std::pair<uintptr_t, const wchar_t*> roots[] = {
+constexpr std::pair<uintptr_t, const wchar_t*> Roots[] = {
     {0x80000000u, L"HKCR"},
     {0x80000001u, L"HKCU"},
     {0x80000002u, L"HKLM"},
@@ -182,7 +182,7 @@ template <class Function> LONG Look(const Function& look)
 
 const wchar_t* RootName(HKEY key)
 {
-    for (const auto& [root, name] : roots)
+    for (const auto& [root, name] : Roots)
         if (reinterpret_cast<uintptr_t>(key) == root)
             return name;
     return nullptr;

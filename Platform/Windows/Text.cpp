@@ -13,7 +13,7 @@
 
 namespace
 {
-constexpr wchar_t replacement = 0xFFFD;
+constexpr wchar_t Replacement = 0xFFFD;
 
 bool IsCharacter(uint32_t value)
 {
@@ -37,13 +37,13 @@ wchar_t TakeUtf8(std::string_view* text)
     const bool whole = static_cast<int>(used) == more + 1;
     const bool overlong = (more == 2 && value < 0x800) || (more == 3 && value < 0x10000);
     text->remove_prefix(used);
-    return whole && !overlong && IsCharacter(value) ? static_cast<wchar_t>(value) : replacement;
+    return whole && !overlong && IsCharacter(value) ? static_cast<wchar_t>(value) : Replacement;
 }
 
 size_t PutUtf8(wchar_t character, char* out)
 {
     const uint32_t value =
-        IsCharacter(static_cast<uint32_t>(character)) ? static_cast<uint32_t>(character) : replacement;
+        IsCharacter(static_cast<uint32_t>(character)) ? static_cast<uint32_t>(character) : Replacement;
     if (value < 0x80)
     {
         out[0] = static_cast<char>(value);
@@ -203,12 +203,12 @@ int MultiByteToWideChar(UINT codePage, DWORD flags, const char* text, int length
     size_t left = rest.size();
     while (left > 0)
     {
-        wchar_t characters[4] = {replacement};
+        wchar_t characters[4] = {Replacement};
         size_t size = sizeof(characters);
         if (!converter.Take(&input, &left, reinterpret_cast<char*>(characters), &size))
         {
             size = sizeof(wchar_t);
-            characters[0] = replacement;
+            characters[0] = Replacement;
             ++input;
             --left;
         }

@@ -8,9 +8,9 @@
 namespace
 {
 // Documents come from outside too.
-constexpr size_t longestText = 8 << 20; // characters
-constexpr int deepest = 256;
-constexpr size_t mostAttributes = 256; // of one element
+constexpr size_t LongestText = 8 << 20; // characters
+constexpr int Deepest = 256;
+constexpr size_t MostAttributes = 256; // of one element
 
 enum class NodeKind
 {
@@ -92,7 +92,7 @@ struct Entity
     std::wstring_view name;
     wchar_t character;
 };
-constexpr Entity entities[] = {{L"amp", '&'}, {L"lt", '<'}, {L"gt", '>'}, {L"quot", '"'}, {L"apos", '\''}};
+constexpr Entity Entities[] = {{L"amp", '&'}, {L"lt", '<'}, {L"gt", '>'}, {L"quot", '"'}, {L"apos", '\''}};
 
 // --------------------------------------------------------------------------------------------------------- reading
 struct NotWellFormed
@@ -184,8 +184,8 @@ private:
     {
         if (!name.starts_with(L'#'))
         {
-            const auto entity = std::ranges::find(entities, name, &Entity::name);
-            Check(entity != std::end(entities));
+            const auto entity = std::ranges::find(Entities, name, &Entity::name);
+            Check(entity != std::end(Entities));
             return entity->character;
         }
         name.remove_prefix(1);
@@ -254,7 +254,7 @@ private:
                 if (Attributes(element))
                 {
                     parent = element;
-                    Check(++depth <= deepest);
+                    Check(++depth <= Deepest);
                 }
             }
         }
@@ -271,7 +271,7 @@ private:
                 return false;
             if (Skip(L">"))
                 return true;
-            Check(separated && element->attributes.size() < mostAttributes);
+            Check(separated && element->attributes.size() < MostAttributes);
             std::wstring name = Name();
             SkipBlanks();
             Check(Skip(L"="));
@@ -296,10 +296,10 @@ void WriteEscaped(const std::wstring& text, bool isAttribute, std::wstring* out)
 {
     for (const wchar_t c : text)
     {
-        const auto entity = std::ranges::find(entities, c, &Entity::character);
+        const auto entity = std::ranges::find(Entities, c, &Entity::character);
         if (!IsAllowed(static_cast<uint32_t>(c)))
             *out += L'\xFFFD'; // would make the document unreadable
-        else if (entity != std::end(entities) && c != '\'' && (c != '"' || isAttribute))
+        else if (entity != std::end(Entities) && c != '\'' && (c != '"' || isAttribute))
             ((*out += L'&') += entity->name) += L';';
         else if (c == '\r' || (isAttribute && (c == '\n' || c == '\t'))) // a reader would make another blank of it
             *out += L"&#" + std::to_wstring(static_cast<int>(c)) + L";";
@@ -520,7 +520,7 @@ public:
             NewTree();
             try
             {
-                if (SysStringLen(xml) > longestText)
+                if (SysStringLen(xml) > LongestText)
                     throw NotWellFormed();
                 Reader({xml ? xml : L"", SysStringLen(xml)}, m_tree.get()).Read();
                 *successful = VARIANT_TRUE;

@@ -33,12 +33,12 @@ static void LogFailedCheck(const wchar_t* before, const wchar_t* text, const wch
 namespace
 {
 // --------------------------------------------------------------------------------------------------- encoder settings
-constexpr LONG defaultBitrate = 128000;
+constexpr LONG DefaultBitrate = 128000;
 
 LONG BitrateOrDefault(const CProfileWrapper& profileWrapper)
 {
     const LONG bitrate = profileWrapper.GetAudioBitrate(0);
-    return bitrate < 1 ? defaultBitrate : bitrate;
+    return bitrate < 1 ? DefaultBitrate : bitrate;
 }
 
 // 0 to 4 for a level between 0 and 1; other values, and none, give the fallback.
@@ -248,7 +248,7 @@ struct SoundFormat
     HRESULT foreignType = E_INVALIDARG; // what checking a profile of another type gives
     bool logsFailures = false;
 };
-constexpr SoundFormat formats[] = {
+constexpr SoundFormat Formats[] = {
     {.wszKey = KMT_PROFILETYPE_AUDIO_AAC,
      .wszClass = L"CKMTEncoderGraphFactoryAAC",
      .setUp = SetUpAac,
@@ -442,7 +442,7 @@ private:
 GraphBuilders::EncoderGraphFactories GraphBuilders::CreateEncoderGraphFactoriesAudio()
 {
     EncoderGraphFactories factories;
-    for (const SoundFormat& format : formats)
+    for (const SoundFormat& format : Formats)
         factories.emplace(format.wszKey, std::make_unique<CKMTEncoderGraphFactoryAudio>(format));
     return factories;
 }

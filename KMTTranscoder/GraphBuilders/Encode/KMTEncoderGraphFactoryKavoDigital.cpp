@@ -7,6 +7,7 @@
 #include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
 #include "KMTTranscoder/Helper/PixelAspect.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
+#include "KMTTranscoder/ProfileSchema/PictureLimits.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
 #include "Runtime/KMCFPropertyAccessor.h"
@@ -25,7 +26,6 @@ namespace
 {
 constexpr GUID DefaultProfileId = KMTContainer::Mp4;
 constexpr char KD_PLUGIN_GROUP[] = "video.plugingraph.0";
-constexpr LONG NeutralDenoiseStrength = 50;
 
 struct PluginInfoDeleter
 {

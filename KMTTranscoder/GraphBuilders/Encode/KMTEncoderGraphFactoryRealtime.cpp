@@ -15,7 +15,7 @@ struct RealtimeFactoryEntry
     const wchar_t* wszProfileName;
     std::unique_ptr<IKMTEncoderGraphFactoryRealtime> (*create)();
 };
-constexpr RealtimeFactoryEntry realtimeFactories[] = {
+constexpr RealtimeFactoryEntry RealtimeFactories[] = {
     {KMT_PROFILENAME_LCAAC_REALTIME, CreateEncoderGraphFactoryAacRealtime},
     {KMT_PROFILENAME_HEAAC_REALTIME, CreateEncoderGraphFactoryAacRealtime},
     {KMT_PROFILENAME_HEAACV2_REALTIME, CreateEncoderGraphFactoryAacRealtime},
@@ -49,7 +49,7 @@ class CKMTEncoderGraphFactoryRealtime : public IKMTEncoderGraphFactory
 public:
     CKMTEncoderGraphFactoryRealtime()
     {
-        for (const RealtimeFactoryEntry& entry : realtimeFactories)
+        for (const RealtimeFactoryEntry& entry : RealtimeFactories)
             m_factories.emplace(entry.wszProfileName, entry.create());
     }
 

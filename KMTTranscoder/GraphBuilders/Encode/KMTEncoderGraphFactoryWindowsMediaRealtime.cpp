@@ -17,8 +17,8 @@ using KMTWindowsMedia::IsWindowsMediaAvailable;
 
 namespace
 {
-constexpr Limits widths{720, 32, 2048}, heights{576, 32, 2048};
-constexpr Limits videoBitrates{5050000, 100000, 10000000}, audioBitrates{216000, 48000, 384000};
+constexpr Limits Widths{720, 32, 2048}, Heights{576, 32, 2048};
+constexpr Limits VideoBitrates{5050000, 100000, 10000000}, AudioBitrates{216000, 48000, 384000};
 
 bool IsFilmProfile(IKMTranscoderProfile* pProfile)
 {
@@ -42,11 +42,11 @@ HRESULT AdaptPictures(IKMRTTObjectInfo* pObjectInfo, IKMTranscoderProfileRealTim
 
     const LONG lines = IsEqualString(bstrTvFormat, L"NTSC")  ? 480
                        : IsEqualString(bstrTvFormat, L"PAL") ? 576
-                                                             : heights.most;
-    KM_TRY(pProfile->SetResolutionX(widths.Fit(width) / 4 * 4));
-    KM_TRY(pProfile->SetResolutionY(std::min(heights.Fit(height), lines) / 4 * 4));
+                                                             : Heights.most;
+    KM_TRY(pProfile->SetResolutionX(Widths.Fit(width) / 4 * 4));
+    KM_TRY(pProfile->SetResolutionY(std::min(Heights.Fit(height), lines) / 4 * 4));
     KM_TRY(pProfile->GetVideoBitrate(&bitrate));
-    return pProfile->SetVideoBitrate(videoBitrates.Fit(bitrate));
+    return pProfile->SetVideoBitrate(VideoBitrates.Fit(bitrate));
 }
 
 HRESULT AdaptRealtimeProfileWindowsMedia(IKMRTTObjectInfo* pObjectInfo, IKMTranscoderProfile* pProfile)
@@ -59,7 +59,7 @@ HRESULT AdaptRealtimeProfileWindowsMedia(IKMRTTObjectInfo* pObjectInfo, IKMTrans
     if (IsFilmProfile(pProfile))
         KM_TRY(AdaptPictures(pObjectInfo, pRealtime));
     KM_TRY(pRealtime->GetAudioBitrate(&bitrate));
-    KM_TRY(pRealtime->SetAudioBitrate(audioBitrates.Fit(bitrate)));
+    KM_TRY(pRealtime->SetAudioBitrate(AudioBitrates.Fit(bitrate)));
     KM_TRY(pRealtime->SetChannels(0));
     return pRealtime->SetAudioSampleRate(0);
 }

@@ -5,6 +5,7 @@
 #include "KMTTranscoder/GraphBuilders/Transform/PluginDmo.h"
 #include "KMTTranscoder/Helper/PixelAspect.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
+#include "KMTTranscoder/ProfileSchema/PictureLimits.h"
 #include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
@@ -357,10 +358,9 @@ private:
     static HRESULT InsertDenoiseDMO(CProfileWrapper& profileWrapper, IGraphBuilder* pGraph, IPin* pPin,
                                     IPin** ppOutputPin)
     {
-        constexpr LONG neutralStrength = 50;
         LONG strength = 0;
         profileWrapper.GetDenoiseStrength(&strength);
-        if (strength == neutralStrength)
+        if (strength == NeutralDenoiseStrength)
             return PassOn(pPin, ppOutputPin);
         const auto configure = [&](IKDDenoiseDMO* pDenoise) { return pDenoise->SetStrength(strength); };
         return InsertPlugin<IKDDenoiseDMO>(CLSID_KDDenoiseDMO, L"DenoiseDMO", configure, pGraph, pPin, ppOutputPin);

@@ -7,7 +7,7 @@ namespace
 {
 // clang-format off
 #define KEY "\x0D\0\0\0" "KMTTranscoder"
-constexpr char bytes[] =
+constexpr char Bytes[] =
     "\x24\0\0\0" "Multiglossary merged dictionary file"
     "\0\0\0\x01"     // version
     "\x01\0\0\0" KEY // one key
@@ -19,8 +19,8 @@ constexpr char bytes[] =
     "TRK" "\x11\0\0\0" "KMT D\366n\374\376t\374r\374c\374s\374"; // code page 1254
 #undef KEY
 // clang-format on
-constexpr size_t size = sizeof(bytes) - 1;
-static_assert(size == 582);
+constexpr size_t Size = sizeof(Bytes) - 1;
+static_assert(Size == 582);
 
-const ResourceRegistration registration(DictionaryResourceType, IDR_DICTIONARY, bytes, size);
+const ResourceRegistration registration(DictionaryResourceType, IDR_DICTIONARY, Bytes, Size);
 } // namespace

@@ -35,7 +35,7 @@ constexpr KindRow Kinds[] = {
     BluRay,
     BluRay,
 };
-constexpr LONG Audio_Ac3 = 1, Audio_Lpcm = 2;
+constexpr LONG Ac3Sound = 1, LpcmSound = 2;
 constexpr int BluRayLpcmSamples = 240; // in a packet
 constexpr int BluRayMapPid = 0x100, BluRayPicturesPid = 0x1011, BluRaySoundPid = 0x1100;
 constexpr int BluRayUnitPackets = 32;
@@ -147,10 +147,10 @@ private:
         const KindRow& kind = Kind();
         const MpegMuxerParams params = Params();
         const AVCodecID lpcm = kind.IsTransport() ? AV_CODEC_ID_PCM_BLURAY : AV_CODEC_ID_PCM_DVD;
-        const AVCodecID codec = kind.isMpegAudioOnly             ? AV_CODEC_ID_MP2
-                                : params.audioKind == Audio_Ac3  ? AV_CODEC_ID_AC3
-                                : params.audioKind == Audio_Lpcm ? lpcm
-                                                                 : AV_CODEC_ID_MP2;
+        const AVCodecID codec = kind.isMpegAudioOnly            ? AV_CODEC_ID_MP2
+                                : params.audioKind == Ac3Sound  ? AV_CODEC_ID_AC3
+                                : params.audioKind == LpcmSound ? lpcm
+                                                                : AV_CODEC_ID_MP2;
         const int given = input.parameters->sample_rate, channels = input.parameters->ch_layout.nb_channels;
         const bool keepsRate = codec == AV_CODEC_ID_MP2 && (given == 32000 || given == 44100);
         const SoundFormat format{.sampleRate = kind.sampleRate ? kind.sampleRate
