@@ -47,6 +47,17 @@ CComPtr<IBaseFilter> AddSound(MediaGraph& graph, const std::wstring& path, REFCL
     return processor;
 }
 
+constexpr size_t SongBytes = 44100 * 21 / 10 * 4;
+
+// As the tool decodes it, but without the silence that fills the last frame of an M4A: the file tells where it ends.
+std::string DecodeSource(const std::string& path)
+{
+    std::string sound = DecodeSound(path);
+    if (path.ends_with(".m4a"))
+        sound.resize(std::min(sound.size(), SongBytes));
+    return sound;
+}
+
 struct SourceCase
 {
     const char* name;
@@ -58,7 +69,6 @@ class SoundSources : public testing::TestWithParam<SourceCase>
 {
 };
 
-// As the tool decodes the same file.
 TEST_P(SoundSources, ToWave)
 {
     const MediaFolder folder;
@@ -72,12 +82,12 @@ TEST_P(SoundSources, ToWave)
     graph.Chain({sound, packager, graph.AddWriter(folder.WidePath("out.wav"))});
     ASSERT_EQ(graph.RunToEnd(), S_OK);
 
-    const std::string expected = DecodeSound(path), got = DecodeSound(folder.Path("out.wav"));
+    const std::string expected = DecodeSource(path), got = DecodeSound(folder.Path("out.wav"));
     EXPECT_EQ(got.size(), expected.size());
     EXPECT_TRUE(got == expected);
     if (source.isExact)
     {
-        EXPECT_EQ(got.size(), 44100u * 21 / 10 * 4);
+        EXPECT_EQ(got.size(), SongBytes);
     }
 }
 INSTANTIATE_TEST_SUITE_P(Formats, SoundSources,
@@ -240,7 +250,7 @@ TEST(SoundRanges, AreExactToTheSample)
     {
         SCOPED_TRACE(source.name);
         const std::string path = folder.Make(source.name, std::string(Song) + " " + source.options);
-        const std::string whole = DecodeSound(path);
+        const std::string whole = DecodeSource(path);
         MediaGraph graph;
         const CComPtr<IBaseFilter> sound =
             AddSound(graph, WideFromUtf8(path), source.splitter, MakePcmFormat(44100, 2, 16));
