@@ -57,6 +57,8 @@ private:
     std::string m_text;
 };
 
+constexpr char WithNeighbours[] = "0 1 0 0 2 0 0 1 0"; // each line
+
 void AddDeinterlacer(Description& filters, const PictureSteps& steps, const PictureFormat& source)
 {
     if (steps.isMarkedOnly && !source.HasFields())
@@ -65,7 +67,7 @@ void AddDeinterlacer(Description& filters, const PictureSteps& steps, const Pict
     switch (steps.deinterlace)
     {
     case KaDeinterlace_Blend: // switched on and off while the pictures pass
-        filters.Add("convolution@blend=%1$s:%1$s:%1$s", "0 1 0 0 2 0 0 1 0"); // each line with its neighbours
+        filters.Add("convolution@blend=%s:%s:%s", WithNeighbours, WithNeighbours, WithNeighbours);
         break;
     case KaDeinterlace_Interpolate:
         filters.Add("estdif=mode=0:deint=%d", marked);

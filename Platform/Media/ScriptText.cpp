@@ -1,6 +1,7 @@
 #include "ScriptText.h"
 
 #include <algorithm>
+#include <cstdint>
 
 namespace Media
 {

@@ -136,9 +136,9 @@ TEST(AudioTargets, TakeEverySource)
                 maps += "-map " + std::to_string(++exact) + " ";
             }
         }
-        // "0,a,MD5=…" for the source and each exact target
-        std::istringstream hashes(
-            RunTool("ffmpeg -nostdin -v error " + inputs + maps + "-c pcm_s16le -f streamhash -hash md5 -"));
+        // "0,a,MD5=…" for the source and each exact target. The tool leaves on what fills the last frame of an M4A.
+        std::istringstream hashes(RunTool("ffmpeg -nostdin -v error " + inputs + maps + "-t " +
+                                          std::to_string(Seconds) + " -c pcm_s16le -f streamhash -hash md5 -"));
         std::set<std::string> different;
         int count = 0;
         for (std::string line; std::getline(hashes, line); ++count)

@@ -176,9 +176,13 @@ TEST_F(CommandLine, GivesEachTrackItsChannels)
 TEST_F(CommandLine, EndsByTheSignalThatCancelsIt)
 {
     folder.Make("a.mkv", "-f lavfi -i testsrc2=s=64x48:d=60");
-    const std::string text =
-        RunTool("(cd '" + folder.Path("") + "'; timeout --foreground --preserve-status -s INT 2 '" + Program() +
-                "' --set KMT.VideoProperty.Width=3840 a.mkv b.mp4 2>&1; echo status $?)");
+    // What a shell begins in the background ignores the signal, unless it is told otherwise.
+    const std::string text = RunTool("(cd '" + folder.Path("") + "'; env --default-signal=INT '" + Program() +
+                                     "' --set KMT.VideoProperty.Width=3840 a.mkv b.mp4 2>&1 & pid=$!; "
+                                     "while [ ! -e '" +
+                                     folder.Path("b.mp4") +
+                                     "' ] && kill -0 $pid; do sleep 0.1; done; "
+                                     "kill -INT $pid; wait $pid; echo status $?)");
     EXPECT_EQ(text, "b.mp4: cancelled\nstatus 130\n");
     EXPECT_FALSE(std::filesystem::exists(folder.Path("b.mp4")));
 }

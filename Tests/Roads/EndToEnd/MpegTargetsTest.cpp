@@ -323,7 +323,8 @@ TEST(MpegTargets, CarryTheSoundAsAsked)
                     {"film.mkv", "lpcm.m2ts", MpegKind("BdCsesf") + SoundCoding("Lpcm"), sameSamples},
                     {"film.mkv", "copied.mpg", MpegKind("Dvd") + PassThrough, sameFrames, second},
                     {"film.mkv", "copied.m2ts", MpegKind("BdCsesf") + PassThrough, sameFrames, second},
-                    {"film.mkv", "range.mpg", {}, has("mpeg2video mp2", 30, 1), second, 0.2, 1.4},
+                    // Its pictures begin 5 ms late, so the range shows the end of one more.
+                    {"film.mkv", "range.mpg", {}, has("mpeg2video mp2", 31, 1), second, 0.2, 1.4},
                     {"mute.mkv", "mute.mpg", {}, has("mpeg2video", 40, 0)},
                     {"low.mkv", "nothing to copy.mpg", SoundCoding("Ac3") + PassThrough, has("mpeg2video ac3", 40, 1)},
                     {"low.mkv", "vcd.mpg", MpegKind("Vcd") + PassThrough,
