@@ -18,7 +18,7 @@ void PureSound::Look(const AVFrame& frame)
             m_window.push_back(std::sin(std::numbers::pi_v<float> * (static_cast<float>(i) + 0.5F) / (2 * FrameSize)));
     }
     m_channels.resize(static_cast<size_t>(frame.ch_layout.nb_channels), std::vector<float>(2 * FrameSize));
-    m_isPure = false;
+    m_pureBits = INFINITY;
     m_usableBits = INFINITY;
     for (size_t channel = 0; channel < m_channels.size(); ++channel)
     {
@@ -31,11 +31,17 @@ void PureSound::Look(const AVFrame& frame)
     }
 }
 
+// Found by measuring: the fewer bits there are, the later the steps become too fine.
+bool PureSound::IsPure(double bits) const
+{
+    constexpr double MostBits = 3000, Share = 0.7;
+    return m_pureBits < std::min(MostBits, Share * bits);
+}
+
 void PureSound::LookAt(const std::vector<float>& sound)
 {
-    // Found by measuring: below this peak the steps never become too fine, nor where the whole spectrum needs so many
-    // bits in the finest steps that the format can hold.
-    constexpr float LeastPeak = 7e6F, LargestValue = 8191, MostBits = 3000;
+    // Found by measuring: below this peak the steps never become too fine.
+    constexpr float LeastPeak = 7e6F, LargestValue = 8191;
     std::vector<float> windowed(sound.size());
     std::ranges::transform(sound, m_window, windowed.begin(), std::multiplies());
     m_run(m_transform.get(), m_spectrum.data(), windowed.data(), sizeof(float));
@@ -54,7 +60,8 @@ void PureSound::LookAt(const std::vector<float>& sound)
         }
         bits += std::log2(product);
     }
-    m_isPure = m_isPure || (peak >= LeastPeak && bits < MostBits);
+    if (peak >= LeastPeak)
+        m_pureBits = std::min<double>(m_pureBits, bits);
     m_usableBits = std::min<double>(m_usableBits, bits);
 }
 } // namespace Media

@@ -18,7 +18,8 @@ class PureSound
 public:
     // A packet of AAC holds a frame together with the one before it. Frames of floating-point planes, in their order.
     void Look(const AVFrame& frame);
-    bool IsPure() const { return m_isPure; }
+    // bits: that each channel gets as a rule.
+    bool IsPure(double bits) const;
     double UsableBits() const { return m_usableBits; } // of the channel that can use least; more make no difference
 
 private:
@@ -26,7 +27,7 @@ private:
 
     void LookAt(const std::vector<float>& sound);
 
-    bool m_isPure = false;
+    double m_pureBits = INFINITY; // the usable bits of the loud channels
     double m_usableBits = 0;
 
     std::vector<std::vector<float>> m_channels; // two frames of each

@@ -164,7 +164,7 @@ void SoundEncoder::Close()
     m_demand = {};
     m_pureSound = {};
     m_pureCodec.reset();
-    m_mixedCount = 0;
+    m_missed = {};
     m_lastFrames.clear();
     m_chain.Reset();
     m_ready.clear();
@@ -287,60 +287,59 @@ double BitDemand::ShareOfFrameBefore(const AVFrame& frame)
 
 HRESULT SoundEncoder::Encode(const AVFrame* frame)
 {
-    const bool isAac = m_codec->codec_id == AV_CODEC_ID_AAC;
-    // The library gives all frames much the same, but reads the bitrate for each anew. It is one frame behind.
-    if (frame && isAac)
-    {
-        m_codec->bit_rate = std::llround(static_cast<double>(m_bitrate) * m_demand.ShareOfFrameBefore(*frame));
-        // A frame that can't use its bits must not make the library's rate control give the next ones more.
-        const double bits = static_cast<double>(m_codec->bit_rate) * m_codec->frame_size / m_codec->sample_rate;
-        const bool rests = m_pureSound.IsPure() || bits > m_pureSound.UsableBits() * m_codec->ch_layout.nb_channels;
-        m_codec->flags = rests ? m_codec->flags | AV_CODEC_FLAG_QSCALE : m_codec->flags & ~AV_CODEC_FLAG_QSCALE;
-        m_codec->global_quality = rests ? 600 : 0; // the library's most exact one
-    }
-    std::deque<PacketPtr> packets = Send(*m_codec, frame);
-    if (isAac)
-        packets = ReplaceIfPure(std::move(packets), frame);
-    std::ranges::move(packets, std::back_inserter(m_ready));
+    std::ranges::move(m_codec->codec_id == AV_CODEC_ID_AAC ? EncodeAac(frame) : Send(*m_codec, frame),
+                      std::back_inserter(m_ready));
     return S_OK;
 }
 
-// The library's usual way of coding never cuts a value off. Both choose the same windows, so their packets fit
-// together.
-std::deque<PacketPtr> SoundEncoder::ReplaceIfPure(std::deque<PacketPtr> packets, const AVFrame* frame)
+// The library's usual way of coding never cuts a value off, but takes longer and is noisier elsewhere. Both choose the
+// same windows, so their packets fit together.
+std::deque<PacketPtr> SoundEncoder::EncodeAac(const AVFrame* frame)
 {
-    constexpr size_t LeadIn = 8; // frames
-    constexpr int MostMixed = 64;
-    if (m_pureCodec)
+    const double frameBits = static_cast<double>(m_codec->frame_size) / m_codec->sample_rate;
+    const int channels = m_codec->ch_layout.nb_channels;
+    const bool isPure = m_pureSound.IsPure(static_cast<double>(m_bitrate) * frameBits / channels);
+    if (isPure && !m_pureCodec)
+        OpenPureCodec();
+    AVCodecContext& codec = isPure ? *m_pureCodec : *m_codec;
+    // A frame that can't use its bits must not make the library's rate control give the next ones more.
+    const auto rest = [&](bool rests) {
+        m_codec->flags = rests ? m_codec->flags | AV_CODEC_FLAG_QSCALE : m_codec->flags & ~AV_CODEC_FLAG_QSCALE;
+        m_codec->global_quality = rests ? 600 : 0; // the library's most exact one
+    };
+    rest(true);
+    for (size_t missed = std::min(std::exchange(m_missed[isPure], 0), m_lastFrames.size()); missed > 0; --missed)
+        Send(codec, m_lastFrames[m_lastFrames.size() - missed].get());
+    ++m_missed[!isPure];
+    if (frame)
     {
-        std::deque<PacketPtr> others = Send(*m_pureCodec, frame);
-        if (m_pureSound.IsPure() && others.size() == packets.size())
-            packets = std::move(others);
+        // The library gives all frames much the same, but reads the bitrate for each anew. It is one frame behind.
+        m_codec->bit_rate = std::llround(static_cast<double>(m_bitrate) * m_demand.ShareOfFrameBefore(*frame));
+        rest(static_cast<double>(m_codec->bit_rate) * frameBits > m_pureSound.UsableBits() * channels);
     }
-    if (!frame)
-        return packets;
-    m_lastFrames.push_back(NewFrame());
-    Check(av_frame_ref(m_lastFrames.back().get(), frame));
-    if (m_lastFrames.size() > LeadIn)
-        m_lastFrames.pop_front();
-    m_pureSound.Look(*frame);
-    m_mixedCount = m_pureSound.IsPure() ? 0 : m_mixedCount + 1;
-    if (m_mixedCount > MostMixed)
-        m_pureCodec.reset();
-    else if (m_pureSound.IsPure() && !m_pureCodec)
+    std::deque<PacketPtr> packets = Send(codec, frame);
+    if (frame)
     {
-        m_pureCodec = NewCodec(m_codec->codec);
-        m_pureCodec->sample_rate = m_codec->sample_rate;
-        m_pureCodec->sample_fmt = m_codec->sample_fmt;
-        m_pureCodec->time_base = m_codec->time_base;
-        m_pureCodec->flags = AV_CODEC_FLAG_GLOBAL_HEADER;
-        m_pureCodec->bit_rate = m_bitrate;
-        Check(av_channel_layout_copy(&m_pureCodec->ch_layout, &m_codec->ch_layout));
-        Check(avcodec_open2(m_pureCodec.get(), nullptr, nullptr));
-        for (const FramePtr& last : m_lastFrames)
-            Send(*m_pureCodec, last.get());
+        constexpr size_t LeadIn = 8;
+        m_lastFrames.push_back(NewFrame());
+        Check(av_frame_ref(m_lastFrames.back().get(), frame));
+        if (m_lastFrames.size() > LeadIn)
+            m_lastFrames.pop_front();
+        m_pureSound.Look(*frame);
     }
     return packets;
+}
+
+void SoundEncoder::OpenPureCodec()
+{
+    m_pureCodec = NewCodec(m_codec->codec);
+    m_pureCodec->sample_rate = m_codec->sample_rate;
+    m_pureCodec->sample_fmt = m_codec->sample_fmt;
+    m_pureCodec->time_base = m_codec->time_base;
+    m_pureCodec->flags = AV_CODEC_FLAG_GLOBAL_HEADER;
+    m_pureCodec->bit_rate = m_bitrate;
+    Check(av_channel_layout_copy(&m_pureCodec->ch_layout, &m_codec->ch_layout));
+    Check(avcodec_open2(m_pureCodec.get(), nullptr, nullptr));
 }
 
 HRESULT SoundEncoder::Take(PacketPtr* packet)

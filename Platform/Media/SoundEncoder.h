@@ -4,6 +4,8 @@
 #include "PureSound.h"
 #include "SoundChain.h"
 
+#include <array>
+
 namespace Media
 {
 struct SoundEncoderSettings
@@ -60,7 +62,8 @@ public:
 
 private:
     HRESULT Encode(const AVFrame* frame);
-    std::deque<PacketPtr> ReplaceIfPure(std::deque<PacketPtr> packets, const AVFrame* frame);
+    std::deque<PacketPtr> EncodeAac(const AVFrame* frame);
+    void OpenPureCodec();
     HRESULT EncodeWithinMargins(const AVFrame& frame);
     FramePtr MakeSilence(int64_t time) const;
 
@@ -68,10 +71,10 @@ private:
     SoundChain m_chain;
     int64_t m_bitrate = 0;
     BitDemand m_demand;
-    PureSound m_pureSound;             // in the next packet of AAC
-    CodecPtr m_pureCodec;              // for pure sound; open while it comes, and a little longer
-    int m_mixedCount = 0;              // packets since the last of it
-    std::deque<FramePtr> m_lastFrames; // for its lead-in
+    PureSound m_pureSound;               // in the next packet of AAC
+    CodecPtr m_pureCodec;                // for pure sound, once it came
+    std::array<size_t, 2> m_missed = {}; // frames that m_codec and m_pureCodec didn't get, as the other's turn was
+    std::deque<FramePtr> m_lastFrames;   // for the lead-in when their turn comes
     std::deque<PacketPtr> m_ready;
     int64_t m_end = AV_NOPTS_VALUE; // of the frames between the margins so far
 };
