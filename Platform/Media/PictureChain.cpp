@@ -62,10 +62,11 @@ void AddDeinterlacer(Description& filters, const PictureSteps& steps, const Pict
     if (steps.isMarkedOnly && !source.HasFields())
         return;
     const int marked = steps.isMarkedOnly;
+    constexpr char withNeighbours[] = "0 1 0 0 2 0 0 1 0"; // each line
     switch (steps.deinterlace)
     {
     case KaDeinterlace_Blend: // switched on and off while the pictures pass
-        filters.Add("convolution@blend=%1$s:%1$s:%1$s", "0 1 0 0 2 0 0 1 0"); // each line with its neighbours
+        filters.Add("convolution@blend=%s:%s:%s", withNeighbours, withNeighbours, withNeighbours);
         break;
     case KaDeinterlace_Interpolate:
         filters.Add("estdif=mode=0:deint=%d", marked);
