@@ -36,7 +36,8 @@ struct SourceRow
     const char* name;
     const char* codecs;
     bool hasPicture;
-    int frame; // samples that the codec codes at once: it adds up to two of them, at either end
+    int frame;             // samples that the codec codes at once: it adds up to two of them, at either end
+    bool isFilled = false; // the file tells where the sound ends in its last frame; the tool decodes all of it
 };
 constexpr SourceRow Sources[] = {
     {"a.wav", "", false, 0},
@@ -44,13 +45,13 @@ constexpr SourceRow Sources[] = {
     {"a.flac", "-sample_fmt s16", false, 0},
     {"a.mp3", "", false, 1152},
     {"a.aac", "", false, 1024},
-    {"a.m4a", "", false, 1024},
+    {"a.m4a", "", false, 1024, true},
     {"a.ogg", "-c:a libvorbis", false, 128},
     {"a.ac3", "", false, 1536},
     {"a.wma", "-c:a wmav2", false, 2048},
     {"a.mkv", "-c:v libx264 -c:a aac", true, 1024},
-    {"a.mp4", "-c:v libx264 -c:a aac", true, 1024},
-    {"a.mov", "-c:v mpeg4 -c:a aac", true, 1024},
+    {"a.mp4", "-c:v libx264 -c:a aac", true, 1024, true},
+    {"a.mov", "-c:v mpeg4 -c:a aac", true, 1024, true},
     {"a.avi", "-c:v mpeg4 -c:a libmp3lame", true, 1152},
     {"a.flv", "-c:v flv1 -c:a libmp3lame", true, 1152},
     {"a.mpg", "-c:v mpeg2video -c:a mp2", true, 1152},
@@ -136,9 +137,10 @@ TEST(AudioTargets, TakeEverySource)
                 maps += "-map " + std::to_string(++exact) + " ";
             }
         }
-        // "0,a,MD5=…" for the source and each exact target. The tool leaves on what fills the last frame of an M4A.
-        std::istringstream hashes(RunTool("ffmpeg -nostdin -v error " + inputs + maps + "-t " +
-                                          std::to_string(Seconds) + " -c pcm_s16le -f streamhash -hash md5 -"));
+        // "0,a,MD5=…" for the source and each exact target
+        const std::string length = source.isFilled ? "-t " + std::to_string(Seconds) : "";
+        std::istringstream hashes(
+            RunTool("ffmpeg -nostdin -v error " + inputs + maps + length + " -c pcm_s16le -f streamhash -hash md5 -"));
         std::set<std::string> different;
         int count = 0;
         for (std::string line; std::getline(hashes, line); ++count)

@@ -398,6 +398,10 @@ TEST(VideoTargets, FollowProfileAndOptions)
                  EXPECT_FALSE(film.pictures[0].isInterlaced);
                  EXPECT_LT(contrast(film), 20);
              }},
+        {.name = "blended.mp4",
+         .source = "fields.mkv",
+         .settings = {{Video::SignalType, L"SignalType.Progressive"}, {Video::Deinterlacing, L"Deinterlacing.Blend"}},
+         .check = [&](const Film& film) { EXPECT_LT(contrast(film), 20); }},
         {.name = "cropped.mp4",
          .prepare =
              [](Conversions& conversions, LONG file) {
