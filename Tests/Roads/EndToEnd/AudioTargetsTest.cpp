@@ -138,9 +138,9 @@ TEST(AudioTargets, TakeEverySource)
             }
         }
         // "0,a,MD5=…" for the source and each exact target
-        const std::string length = source.isFilled ? "-t " + std::to_string(Seconds) : "";
+        const std::string cut = source.isFilled ? "-t " + std::to_string(Seconds) : "";
         std::istringstream hashes(
-            RunTool("ffmpeg -nostdin -v error " + inputs + maps + length + " -c pcm_s16le -f streamhash -hash md5 -"));
+            RunTool("ffmpeg -nostdin -v error " + inputs + maps + cut + " -c pcm_s16le -f streamhash -hash md5 -"));
         std::set<std::string> different;
         int count = 0;
         for (std::string line; std::getline(hashes, line); ++count)
