@@ -20,6 +20,7 @@ void PureSound::Look(const AVFrame& frame)
     m_channels.resize(static_cast<size_t>(frame.ch_layout.nb_channels), std::vector<float>(2 * FrameSize));
     m_pureBits = INFINITY;
     m_usableBits = INFINITY;
+    m_heardChannels = 0;
     for (size_t channel = 0; channel < m_channels.size(); ++channel)
     {
         std::vector<float>& sound = m_channels[channel];
@@ -35,7 +36,7 @@ void PureSound::Look(const AVFrame& frame)
 bool PureSound::IsPure(double bits) const
 {
     constexpr double MostBits = 3000, Share = 0.7;
-    return m_pureBits < std::min(MostBits, Share * bits);
+    return m_pureBits < std::min(MostBits, Share * bits / std::max(1, m_heardChannels));
 }
 
 void PureSound::LookAt(const std::vector<float>& sound)
@@ -60,6 +61,9 @@ void PureSound::LookAt(const std::vector<float>& sound)
         }
         bits += std::log2(product);
     }
+    if (bits < 1)
+        return;
+    ++m_heardChannels;
     if (peak >= LeastPeak)
         m_pureBits = std::min<double>(m_pureBits, bits);
     m_usableBits = std::min<double>(m_usableBits, bits);

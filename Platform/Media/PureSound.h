@@ -18,9 +18,10 @@ class PureSound
 public:
     // A packet of AAC holds a frame together with the one before it. Frames of floating-point planes, in their order.
     void Look(const AVFrame& frame);
-    // bits: that each channel gets as a rule.
+    // bits: of the whole packet. They go to the channels that aren't silent.
     bool IsPure(double bits) const;
-    double UsableBits() const { return m_usableBits; } // of the channel that can use least; more make no difference
+    // More make no difference, if all channels are like the one that can use least.
+    double UsableBits() const { return m_heardChannels ? m_usableBits * m_heardChannels : 0; }
 
 private:
     static constexpr size_t FrameSize = 1024;
@@ -28,7 +29,8 @@ private:
     void LookAt(const std::vector<float>& sound);
 
     double m_pureBits = INFINITY; // the usable bits of the loud channels
-    double m_usableBits = 0;
+    double m_usableBits = INFINITY;
+    int m_heardChannels = 0;
 
     std::vector<std::vector<float>> m_channels; // two frames of each
     std::vector<float> m_window, m_spectrum = std::vector<float>(FrameSize);

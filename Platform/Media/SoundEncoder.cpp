@@ -297,8 +297,7 @@ HRESULT SoundEncoder::Encode(const AVFrame* frame)
 std::deque<PacketPtr> SoundEncoder::EncodeAac(const AVFrame* frame)
 {
     const double frameBits = static_cast<double>(m_codec->frame_size) / m_codec->sample_rate;
-    const int channels = m_codec->ch_layout.nb_channels;
-    const bool isPure = m_pureSound.IsPure(static_cast<double>(m_bitrate) * frameBits / channels);
+    const bool isPure = m_pureSound.IsPure(static_cast<double>(m_bitrate) * frameBits);
     if (isPure && !m_pureCodec)
         OpenPureCodec();
     AVCodecContext& codec = isPure ? *m_pureCodec : *m_codec;
@@ -315,7 +314,7 @@ std::deque<PacketPtr> SoundEncoder::EncodeAac(const AVFrame* frame)
     {
         // The library gives all frames much the same, but reads the bitrate for each anew. It is one frame behind.
         m_codec->bit_rate = std::llround(static_cast<double>(m_bitrate) * m_demand.ShareOfFrameBefore(*frame));
-        rest(static_cast<double>(m_codec->bit_rate) * frameBits > m_pureSound.UsableBits() * channels);
+        rest(static_cast<double>(m_codec->bit_rate) * frameBits > m_pureSound.UsableBits());
     }
     std::deque<PacketPtr> packets = Send(codec, frame);
     if (frame)

@@ -181,7 +181,8 @@ TEST(AudioTargets, AreSourcesAgain)
 TEST(AudioTargets, FollowTheProfile)
 {
     const MediaFolder folder;
-    folder.Make("a.wav", "-f lavfi -i aevalsrc='0.5*sin(2000*t)|0':s=44100:d=3");
+    // The hiss needs the bits that are asked for: a pure tone can't use them.
+    folder.Make("a.wav", "-f lavfi -i aevalsrc='0.49*sin(2000*t)+0.01*random(0)|0':s=44100:d=3");
     const struct
     {
         const wchar_t* profileType;
