@@ -35,6 +35,7 @@ KM4FError ParseTrakBox(KM4FMovie& movie, const KM4FBoxHeader& header, KM4FTrack*
 {
     if (header.type != FourCC("trak"))
         return KM4F_Ok;
+    ++movie.trackBoxes;
     KM4FTrack* track = InsertTrackSlot(movie, *movie.root, 0);
     // A damaged track is dropped; the movie opens without it.
     const KM4FError result = ParseChildren(movie, header, track, KM4FTrakChildren);

@@ -207,6 +207,35 @@ private:
     std::vector<KM4FPartPlan> m_plans;
 };
 
+// Where the box of a track is damaged, or the one before it, the track is never seen as one. Its head still stands
+// there.
+static uint32_t CountTrackHeads(KM4FMovie* film)
+{
+    KM4FBoxHeader box;
+    for (Seek(film, 0); box.type != FourCC("moov"); Seek(film, box.end))
+        if (box.end >= film->fileSize || ReadBoxHeader(film, &box))
+            return 0;
+    const uint64_t begin = box.start + 8, end = std::min(box.end, film->fileSize);
+    std::vector<uint8_t> tables(end > begin ? end - begin : 0);
+    Seek(film, begin);
+    ReadBytes(film, tables.data(), static_cast<uint32_t>(tables.size()));
+
+    constexpr std::ptrdiff_t parentType = 4; // in front of the head
+    uint32_t count = 0;
+    for (const uint8_t size : {0x5C, 0x68})
+    {
+        const uint8_t head[] = {0, 0, 0, size, 't', 'k', 'h', 'd'};
+        for (auto at = tables.begin();
+             (at = std::search(at, tables.end(), std::begin(head), std::end(head))) != tables.end(); ++at)
+        {
+            // Some editors leave what they have taken out as free space.
+            count += at - tables.begin() >= parentType && !std::equal(at - parentType, at, "free") &&
+                     !std::equal(at - parentType, at, "skip");
+        }
+    }
+    return count;
+}
+
 KM4FError KM4FRemuxContext::OpenSource(const void* inputPath)
 {
     KM4FOpenParams params;
@@ -224,7 +253,7 @@ KM4FError KM4FRemuxContext::OpenSource(const void* inputPath)
 
     bool isFilm = false;
     bool hasSound = false;
-    bool isDamaged = source->lostTrack;
+    bool isDamaged = source->lostTrack || CountTrackHeads(source) > source->trackBoxes;
     for (const auto& track : source->root->moov->tracks)
     {
         KM4FTrackInfo info;

@@ -248,7 +248,8 @@ TEST(Mp4Split, EverySampleIsSeenOnce)
     const TrackOfClip closed{AvcParams(), 512, 25, 0};
     const TrackOfClip sound{AacParams(), 1024, 1, 0};
     TrackOfClip marked{AacParams(), 1024, 20, 0};
-    marked.params.decoderInfo = Bytes("\xF9\x40"); // xHE-AAC
+    const std::string setup = "\xF9\x40"; // of xHE-AAC
+    marked.params.decoderInfo = Bytes(setup);
     struct Case
     {
         const char* name;
@@ -752,6 +753,10 @@ TEST(Mp4Split, ReportsWhatWentWrong)
              replace("avc1", "avcl")(s);
          },
          KM4F_Malformed, 0},
+        {"a track whose box has another name", [](Split& s) { s["source"][s["source"].rfind("trak")] ^= 1; },
+         KM4F_Malformed, 0},
+        {"a track whose box is too short", [](Split& s) { s["source"][s["source"].rfind("trak") - 1] ^= 32; },
+         KM4F_Missing, 0},
         {"tracks without headers", replace("tkhd", "tkhe"), KM4F_Malformed, 0},
         {"tracks without descriptions", replace("stsd", "stse"), KM4F_Malformed, 0},
         {"a step back in time", [](Split& s) { s["source"].replace(s["source"].find("stts") + 16, 4, 4, '\xFF'); },
