@@ -67,7 +67,7 @@ def sound_arguments(path, scenes, rate, codecs):
     for i, codec in enumerate(codecs):
         delay = AC3_DELAY if codec == "ac3" else 0
         inputs += ["-itsoffset", delay / SAMPLE_RATE, *write_sound(path.with_suffix(f".{i}.pcm"), scenes, rate, i, delay)]
-        options += ["-map", i + 1, f"-c:a:{i}", codec, f"-sample_fmt:a:{i}", "fltp" if codec == "ac3" else "s16"]
+        options += ["-map", i + 1, f"-c:a:{i}", codec]
     return inputs, options
 
 
