@@ -1,6 +1,7 @@
 #include "Mp4/KM4FMetadata.h"
 #include "Mp4/MovieTools.h"
 
+#include <climits>
 #include <gtest/gtest.h>
 
 #include <functional>
