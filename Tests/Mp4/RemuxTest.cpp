@@ -1,9 +1,9 @@
 #include "Mp4/KM4FMetadata.h"
 #include "Mp4/MovieTools.h"
 
-#include <climits>
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <functional>
 
 namespace
