@@ -13,7 +13,7 @@ extern "C"
 
 namespace
 {
-const PixelLayout pixelLayouts[] = {
+const PixelLayout PixelLayouts[] = {
     {MEDIASUBTYPE_YV12, AV_PIX_FMT_YUV420P, 12, MAKEFOURCC('Y', 'V', '1', '2')},
     {MEDIASUBTYPE_I420, AV_PIX_FMT_YUV420P, 12, MAKEFOURCC('I', '4', '2', '0')},
     {MEDIASUBTYPE_IYUV, AV_PIX_FMT_YUV420P, 12, MAKEFOURCC('I', 'Y', 'U', 'V')},
@@ -24,15 +24,15 @@ const PixelLayout pixelLayouts[] = {
     {MEDIASUBTYPE_RGB32, AV_PIX_FMT_BGR0, 32, 0},
 };
 
-const PcmFormat pcmFormats[] = {
+const PcmFormat PcmFormats[] = {
     {AV_CODEC_ID_PCM_U8, AV_SAMPLE_FMT_U8, 8, false},      {AV_CODEC_ID_PCM_S16LE, AV_SAMPLE_FMT_S16, 16, false},
     {AV_CODEC_ID_PCM_S24LE, AV_SAMPLE_FMT_S32, 24, false}, {AV_CODEC_ID_PCM_S32LE, AV_SAMPLE_FMT_S32, 32, false},
     {AV_CODEC_ID_PCM_F32LE, AV_SAMPLE_FMT_FLT, 32, true},  {AV_CODEC_ID_PCM_F64LE, AV_SAMPLE_FMT_DBL, 64, true},
 };
 template <class Predicate> const PcmFormat* FindPcm(Predicate predicate)
 {
-    const auto found = std::find_if(std::begin(pcmFormats), std::end(pcmFormats), predicate);
-    return found == std::end(pcmFormats) ? nullptr : found;
+    const auto found = std::find_if(std::begin(PcmFormats), std::end(PcmFormats), predicate);
+    return found == std::end(PcmFormats) ? nullptr : found;
 }
 
 // Codecs without any code get one of ours, with the library's id in front.
@@ -50,7 +50,7 @@ struct CodecSubtype
     AVCodecID codec;
     GUID major, subtype;
 };
-const CodecSubtype codecSubtypes[] = {
+const CodecSubtype CodecSubtypes[] = {
     // As containers have them: the same code stands for other layouts in each one. The library's decoder knows them.
     {AV_CODEC_ID_RAWVIDEO, MEDIATYPE_Video, MakeOwnSubtype(AV_CODEC_ID_RAWVIDEO)},
     {AV_CODEC_ID_MP3, MEDIATYPE_Audio, MEDIASUBTYPE_MP3},
@@ -94,7 +94,7 @@ void SetCodecType(const AVCodecParameters& parameters, CMediaType& type)
                      : parameters.codec_type == AVMEDIA_TYPE_AUDIO    ? MEDIATYPE_Audio
                      : parameters.codec_type == AVMEDIA_TYPE_SUBTITLE ? MEDIATYPE_Subtitle
                                                                       : MEDIATYPE_Stream;
-    for (const CodecSubtype& row : codecSubtypes)
+    for (const CodecSubtype& row : CodecSubtypes)
     {
         if (row.codec == parameters.codec_id)
         {
@@ -108,7 +108,7 @@ void SetCodecType(const AVCodecParameters& parameters, CMediaType& type)
 
 AVCodecID FindCodec(const AM_MEDIA_TYPE& type, AVMediaType kind)
 {
-    for (const CodecSubtype& row : codecSubtypes)
+    for (const CodecSubtype& row : CodecSubtypes)
     {
         if (row.subtype == type.subtype && (row.major == type.majortype || kind == AVMEDIA_TYPE_AUDIO))
             return row.codec;
@@ -154,7 +154,7 @@ void MakeVideoType(const MediaStream& stream, CMediaType& type)
     // Raw pictures of a container come with its code for them, or with the bits of a pixel.
     if (p.codec_id == AV_CODEC_ID_RAWVIDEO && !p.codec_tag && !p.bits_per_coded_sample)
     {
-        for (const PixelLayout& row : pixelLayouts)
+        for (const PixelLayout& row : PixelLayouts)
         {
             if (!picture && row.format == p.format)
                 picture = &row;
@@ -267,13 +267,13 @@ void MakeSubtitleType(const MediaStream& stream, CMediaType& type)
 
 const PixelLayout* FindPixelLayout(REFGUID subtype)
 {
-    const auto found = std::find_if(std::begin(pixelLayouts), std::end(pixelLayouts),
+    const auto found = std::find_if(std::begin(PixelLayouts), std::end(PixelLayouts),
                                     [&](const PixelLayout& row) { return row.subtype == subtype; });
-    return found == std::end(pixelLayouts) ? nullptr : found;
+    return found == std::end(PixelLayouts) ? nullptr : found;
 }
 bool HasSubtype(AVCodecID codec)
 {
-    return std::ranges::find(codecSubtypes, codec, &CodecSubtype::codec) != std::end(codecSubtypes);
+    return std::ranges::find(CodecSubtypes, codec, &CodecSubtype::codec) != std::end(CodecSubtypes);
 }
 const PcmFormat* FindPcmFormat(const CMediaType& type)
 {
