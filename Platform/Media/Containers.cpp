@@ -34,7 +34,7 @@ constexpr Container Containers[] = {
      .tellsColors = true,
      .hasOlderLanguages = true},
     {.name = "avi", .extension = L".avi", .countsPictures = true, .code = KnownMpeg4},
-    {.name = "flv", .extension = L".flv", .optionsOfStream = FlvWithoutLength},
+    {.name = "flv", .extension = L".flv", .rareSound = AV_CODEC_ID_AC3, .optionsOfStream = FlvWithoutLength},
     {.name = "mp3", .options = Mp3WithoutTags, .optionsOfStream = Mp3WithoutLength},
 };
 constexpr Container Unknown;

@@ -31,6 +31,7 @@ struct Container
     bool hasOlderLanguages = false;          // the older one of two codes
     Code code{};                             // of a codec; more players know it than the library's own
     const char* containerOfPcm = nullptr;    // of the same family, where this one doesn't know plain samples
+    AVCodecID rareSound = AV_CODEC_ID_NONE;  // newer versions of the library write it, but hardly any player knows it
     std::span<const Option> options;         // in the library's words
     std::span<const Option> optionsOfStream; // also, where the target can't seek
 };

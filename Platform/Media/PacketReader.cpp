@@ -4,6 +4,11 @@
 
 #include <algorithm>
 
+extern "C"
+{
+#include <libavutil/intreadwrite.h>
+}
+
 namespace Media
 {
 namespace
@@ -32,19 +37,28 @@ int64_t GetUntoldRunUp(const AVFormatContext& file, const AVStream& stream)
     return av_rescale_q_rnd(2 * frame, {1, rate}, stream.time_base, AV_ROUND_DOWN);
 }
 
-// The last frame of AAC is filled with silence. MP4 files tell where the sound ends in it.
+// MP4 files tell where the sound ends in its last packet. The library doesn't cut the silence behind it from AAC; newer
+// versions do, for all codecs, but also cut sound that begins late, for they take its length for its end.
 void CutFilling(AVStream& stream, AVPacket& packet)
 {
     const AVCodecParameters& sound = *stream.codecpar;
     const int count = avformat_index_get_entries_count(&stream);
-    if (sound.codec_id != AV_CODEC_ID_AAC || sound.frame_size <= 0 || sound.sample_rate <= 0 || count <= 0 ||
-        stream.duration <= 0 || stream.start_time == AV_NOPTS_VALUE || packet.dts == AV_NOPTS_VALUE ||
+    if (sound.codec_type != AVMEDIA_TYPE_AUDIO || sound.sample_rate <= 0 || count <= 0 || stream.duration <= 0 ||
+        stream.start_time == AV_NOPTS_VALUE || packet.dts == AV_NOPTS_VALUE ||
         avformat_index_get_entry(&stream, count - 1)->timestamp != packet.dts)
         return;
-    const int64_t left =
-        av_rescale_q(stream.start_time + stream.duration - packet.pts, stream.time_base, {1, sound.sample_rate});
-    if (left > 0 && left < sound.frame_size)
-        CutSamples(packet, 0, static_cast<uint32_t>(sound.frame_size - left));
+    const auto countSamples = [&](int64_t time) {
+        return av_rescale_q(time, stream.time_base, {1, sound.sample_rate});
+    };
+    const int64_t length = std::max<int64_t>(sound.frame_size, countSamples(packet.duration));
+    const int64_t left = countSamples(stream.start_time + stream.duration - packet.pts);
+    if (left <= 0)
+        return;
+    const auto filling = static_cast<uint32_t>(std::max<int64_t>(0, length - left));
+    const uint8_t* const cuts = av_packet_get_side_data(&packet, AV_PKT_DATA_SKIP_SAMPLES, nullptr);
+    if ((sound.codec_id == AV_CODEC_ID_AAC && filling) ||
+        (stream.start_time > 0 && cuts && AV_RL32(cuts + 4) > filling))
+        CutSamples(packet, cuts ? AV_RL32(cuts) : 0, filling);
 }
 } // namespace
 

@@ -27,7 +27,11 @@ template <class Take> void ForEachPart(std::string_view text, bool hasComments, 
         else if (pair == "\\h")
             take(PartKind::Words, std::string_view(" "));
         else if (pair == "\\{" || pair == "\\}")
+        {
             take(PartKind::Words, pair.substr(1));
+            if (rest.starts_with("\\{{}")) // so newer decoders write it, for readers that don't know the first two
+                end += 2;
+        }
         else if (lastBrace != text.npos && at < lastBrace && rest.starts_with(hasComments ? "{" : "{\\"))
         {
             end = text.find('}', at) + 1;

@@ -98,7 +98,7 @@ std::string SubtitleText::Encode(const std::vector<std::string>& lines)
     if (!avcodec_is_open(m_encoder.get()) || lines.empty())
         return {};
     using Encoder = StyledText::Encoder;
-    StyledText text(m_encoder->codec_id == AV_CODEC_ID_MOV_TEXT ? Encoder::Mp4 : Encoder::SubRip);
+    StyledText styled(m_encoder->codec_id == AV_CODEC_ID_MOV_TEXT ? Encoder::Mp4 : Encoder::SubRip);
     std::vector<std::string> seen;
     for (const std::string_view line : lines)
     {
@@ -107,10 +107,10 @@ std::string SubtitleText::Encode(const std::vector<std::string>& lines)
         if (std::ranges::find(seen, plain) != seen.end())
             continue;
         const size_t style = FindField(line, Style);
-        text.Add(readable, line.substr(style, line.find(',', style) - style));
+        styled.Add(readable, line.substr(style, line.find(',', style) - style));
         seen.push_back(std::move(plain));
     }
-    std::string all = lines[0].substr(0, FindField(lines[0], Text)) + text.Get();
+    std::string all = lines[0].substr(0, FindField(lines[0], Text)) + styled.Get();
     AVSubtitleRect rect{};
     rect.type = SUBTITLE_ASS;
     rect.ass = all.data();
@@ -120,7 +120,19 @@ std::string SubtitleText::Encode(const std::vector<std::string>& lines)
     subtitle.rects = rects;
     m_buffer.resize(LongestText);
     const int size = avcodec_encode_subtitle(m_encoder.get(), m_buffer.data(), LongestText, &subtitle);
-    return size > 0 ? std::string(reinterpret_cast<const char*>(m_buffer.data()), static_cast<size_t>(size))
-                    : std::string();
+    const std::string_view written(reinterpret_cast<const char*>(m_buffer.data()),
+                                   static_cast<size_t>(std::max(0, size)));
+    if (m_encoder->codec_id != AV_CODEC_ID_SUBRIP)
+        return std::string(written);
+    // Lines end as in SubRip's files, whatever the encoder's version.
+    std::string text;
+    for (const char letter : written)
+    {
+        if (letter == '\n')
+            text += '\r';
+        if (letter != '\r')
+            text += letter;
+    }
+    return text;
 }
 } // namespace Media

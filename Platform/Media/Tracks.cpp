@@ -583,7 +583,8 @@ static bool Holds(const char* container, AVCodecID codec)
 TrackPtr MakeCodedSoundTrack(TrackTarget& target, const MediaStream& stream, const char* container,
                              const SoundPlan& plan, const TrackTexts& texts)
 {
-    if (Holds(container, stream.parameters->codec_id))
+    const AVCodecID codec = stream.parameters->codec_id;
+    if (Holds(container, codec) && codec != FindContainer(container).rareSound)
         return std::make_unique<CopyTrack>(target, stream, texts);
     return std::make_unique<DecodingTrack>(stream, MakeSoundTrack(target, plan, texts));
 }

@@ -226,6 +226,14 @@ TEST_F(Mp4ForeignFiles, PartsHaveEverySound)
         bytes.replace(bytes.find(from, bytes.find("stsd")), 4, to);
         std::ofstream(file, std::ios::binary) << bytes;
     };
+    // Newer versions of the tool lose the end of sound that begins late: it begins at once, with the same samples.
+    const auto takeBackDelay = [](const std::string& file) {
+        const std::string emptyEdit("\xFF\xFF\xFF\xFF\0\1\0\0", 8); // behind its length
+        std::string bytes = ReadBytes(file);
+        for (size_t at = 0; (at = bytes.find(emptyEdit, at)) < bytes.find("mdat"); ++at)
+            bytes.replace(at - 4, 4, 4, '\0');
+        std::ofstream(file, std::ios::binary) << bytes;
+    };
     for (const Case& c :
          {Case{"sowt.mov", "pcm_s16le"}, Case{"ipcm.mov", "pcm_s16le", {}, "ipcm"}, Case{"in24.mov", "pcm_s24le"},
           Case{"lpcm.mov", "pcm_s16le -ar 96000"}, Case{"raw.mov", "pcm_u8"}, Case{"alac.mp4", "alac"},
@@ -243,6 +251,7 @@ TEST_F(Mp4ForeignFiles, PartsHaveEverySound)
         {
             if (c.entry)
                 rename(part, c.entry, "sowt");
+            takeBackDelay(part);
             joined += DecodeSound(part, "s32le");
         }
         EXPECT_NEAR(static_cast<double>(joined.size()), static_cast<double>(whole.size()), c.missing.value_or(0))

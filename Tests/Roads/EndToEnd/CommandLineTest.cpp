@@ -92,6 +92,10 @@ TEST_F(CommandLine, LosesNothingOfASong)
     EXPECT_EQ(AskAbout(folder.Path("odd.m4a"), "stream=duration_ts"), "12345");
     EXPECT_EQ(Run("odd.m4a back.wav"), Success);
     EXPECT_EQ(AskAbout(folder.Path("back.wav"), "stream=duration_ts"), "12345");
+    // Also where it begins a little after the pictures.
+    folder.Make("late.mp4", "-f lavfi -i color=s=64x48:d=0.5 -itsoffset 0.01 -f lavfi -i sine=d=0.5 -c:a alac");
+    EXPECT_EQ(Run("late.mp4 late.wav"), Success);
+    EXPECT_EQ(AskAbout(folder.Path("late.wav"), "stream=duration_ts"), "22050");
 }
 
 TEST_F(CommandLine, SetsTheEffortOfTheMp3Encoder)

@@ -705,7 +705,10 @@ TEST(Renderer, EncodesAsAsked)
           {"avcenc.0", "avc.features.bi_prediction", 0},
           {"avcenc.0", "avc.features.weighted_prediction", 0},
           {"avcenc.0", "avc.max_reference_frames", 1}},
-         [&](const std::string& path) { EXPECT_EQ(AskAbout(path, "stream=profile,refs"), "Constrained Baseline,1"); }},
+         [&](const std::string& path) {
+             EXPECT_EQ(AskAbout(path, "stream=profile"), "Constrained Baseline");
+             EXPECT_NE(ReadBytes(path).find("cabac=0 ref=1 "), std::string::npos); // the encoder's own words
+         }},
         {"width alone",
          {{"video.resize.0", "video.size.width", 160}},
          [&](const std::string& path) { EXPECT_EQ(AskAbout(path, "stream=width,height"), "160,120"); }},
