@@ -14,6 +14,14 @@ enum class PartKind
     Words // never empty
 };
 
+// Behind a brace that is to be read, a break or a blank looks like a tag.
+bool BeginsTags(std::string_view rest, bool hasComments)
+{
+    if (hasComments)
+        return rest.starts_with('{');
+    return rest.starts_with("{\\") && rest.find_first_of("Nnh", 2) != 2;
+}
+
 // take(kind, part), in time that grows with the text.
 template <class Take> void ForEachPart(std::string_view text, bool hasComments, const Take& take)
 {
@@ -28,7 +36,7 @@ template <class Take> void ForEachPart(std::string_view text, bool hasComments, 
             take(PartKind::Words, std::string_view(" "));
         else if (pair == "\\{" || pair == "\\}")
             take(PartKind::Words, pair.substr(1));
-        else if (lastBrace != text.npos && at < lastBrace && rest.starts_with(hasComments ? "{" : "{\\"))
+        else if (lastBrace != text.npos && at < lastBrace && BeginsTags(rest, hasComments))
         {
             end = text.find('}', at) + 1;
             take(PartKind::Tags, text.substr(at, end - at));
@@ -104,17 +112,31 @@ void StyledText::Add(std::string_view readable, std::string_view style)
 {
     // The encoder of SubRip begins with the first style itself.
     m_isAnew = !m_text.empty() || m_encoder == Encoder::Mp4;
-    m_text += m_text.empty() ? "" : "\\N";
+    if (!m_text.empty())
+        Write("\\N");
     m_style = style;
     m_wanted.clear();
     ForEachPart(readable, true, [&](PartKind kind, std::string_view part) {
-        if (m_text.size() >= LongestText)
+        if (IsFull())
             return;
         if (kind == PartKind::Tags)
             return ReadTags(part, style);
         WriteTags();
-        m_text += part;
+        Write(part);
     });
+}
+
+void StyledText::Write(std::string_view part)
+{
+    // The encoders would take both for the beginning of a tag, unless another one stands between.
+    if (m_text.ends_with('{') && part.starts_with('\\'))
+        m_text += "{\\q}";
+    m_text += part;
+}
+
+bool StyledText::IsFull() const
+{
+    return m_text.size() >= LongestText;
 }
 
 std::string StyledText::Get() const

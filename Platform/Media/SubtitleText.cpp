@@ -102,6 +102,8 @@ std::string SubtitleText::Encode(const std::vector<std::string>& lines)
     std::vector<std::string> seen;
     for (const std::string_view line : lines)
     {
+        if (text.IsFull())
+            break;
         const std::string_view readable = line.substr(FindField(line, Text));
         std::string plain = RemoveTags(readable);
         if (std::ranges::find(seen, plain) != seen.end())
