@@ -243,10 +243,12 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         EXPECT_NE(text.find(row.text), text.npos) << text;
         EXPECT_TRUE(text.ends_with("status " + std::to_string(row.status) + "\n")) << text;
     }
-    // Nothing is missing of a film that begins late, and whose last subtitle lasts longer.
-    folder.Write("long.srt", "1\n00:00:00,500 --> 00:00:03,000\ntext\n");
-    folder.Make("long.mkv",
-                "-f lavfi -i testsrc2=s=64x48:d=1 -i '" + folder.Path("long.srt") + "' -output_ts_offset 2");
-    EXPECT_EQ(Run("long.mkv long.avi"), Success);
+    // Nothing is missing of a film that begins late, and whose sound is shorter and last subtitle longer than its
+    // pictures.
+    folder.Write("long.srt", "1\n00:00:00,500 --> 00:00:05,000\ntext\n");
+    folder.Make("long.mkv", "-f lavfi -i testsrc2=s=64x48:d=2 -f lavfi -i sine=d=1 -i '" + folder.Path("long.srt") +
+                                "' -output_ts_offset 2");
+    for (const char* const target : {"long.avi", "long.wav"})
+        EXPECT_EQ(Run(std::string("long.mkv ") + target), Success) << target;
 }
 } // namespace
