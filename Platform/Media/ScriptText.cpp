@@ -84,13 +84,15 @@ constexpr size_t LongestTag = 100, LongestText = UINT16_MAX;
 std::string GetReadable(std::string_view text, bool hasComments)
 {
     std::string readable;
+    size_t length = 0; // of its words: no target takes more than the limit
     bool isDrawing = false, hasText = false;
     ForEachPart(text, hasComments, [&](PartKind kind, std::string_view part) {
         const bool isWords = kind == PartKind::Words;
         if (kind == PartKind::Tags)
             isDrawing = BeginsDrawing(part, isDrawing);
-        else if (isDrawing)
+        if (length >= LongestText || (isDrawing && kind != PartKind::Tags))
             return;
+        length += isWords ? part.size() : 0;
         hasText |= isWords && part.find_first_not_of(' ') != part.npos;
         readable += isWords && part[0] == '{' ? "\\" : "";
         readable += part;
