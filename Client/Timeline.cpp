@@ -49,6 +49,11 @@ SourceFacts ReadTimelineFacts(const std::wstring& uri)
         if (!isRead || FAILED(timeline->GetGroup(i, &group)) || FAILED(group->get_OutputFormat(&format)))
             return facts;
         AddClips(group, facts.clips);
+        if (format.kind == KaTimelineGroup_Video && format.height > 0)
+        {
+            facts.lines = format.height;
+            facts.aspect = static_cast<double>(format.width) / format.height;
+        }
         if (format.kind != KaTimelineGroup_Audio)
             continue;
         if (facts.channelsOfTracks.empty())

@@ -3,7 +3,6 @@
 #include "KMTTranscoder/Helper/PixelAspect.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "KMTTranscoder/ProfileSchema/MpegFormats.h"
-#include "KMTTranscoder/ProfileSchema/ProfileValidation.h"
 #include "KMTTranscoder/ProfileSchema/RealtimeFormats.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/Foundation.h"
@@ -21,34 +20,6 @@ struct Aspect
     LONG x, y;
 };
 
-bool IsMpegVideo(const CProfileWrapper& profileWrapper)
-{
-    return profileWrapper.GetTargetFormat().isMpegVideo || profileWrapper.GetRealtimeFormat().isMpegVideo;
-}
-
-HRESULT FitSize(CProfileWrapper& profileWrapper, const PictureShape& source)
-{
-    KM_TRY(profileWrapper.IsRealtimeProfile() ? S_OK : profileWrapper.UseOwnCopy());
-    const auto fit = [&](LONG width, LONG height) -> HRESULT {
-        if (profileWrapper.HasGenericProfile())
-            return profileWrapper.FitResolutionToSource(width, height);
-        profileWrapper.SetWidth(width);
-        profileWrapper.SetHeight(height);
-        NormalizeTypedProfileResolution(profileWrapper.GetOldProfile());
-        return S_OK;
-    };
-    // What is too large for the target keeps its shape. Discs have a few sizes, and pixels to fit.
-    constexpr LONG farTooLarge = 30'000;
-    double excess = 1;
-    if (!IsMpegVideo(profileWrapper) || CanMpegHaveSquarePixels(profileWrapper.GetKDxStreamType()))
-    {
-        KM_TRY(fit(farTooLarge, farTooLarge));
-        excess = std::max({excess, static_cast<double>(source.width) / profileWrapper.GetWidth(),
-                           static_cast<double>(source.height) / profileWrapper.GetHeight()});
-    }
-    return fit(std::lround(source.width / excess), std::lround(source.height / excess));
-}
-
 Aspect GetCroppedAspect(const PictureShape& source, const CropMargins& margins)
 {
     DWORD pixelX = 0, pixelY = 0, x = 0, y = 0;
@@ -65,7 +36,7 @@ std::vector<Aspect> GetPossibleAspects(const CProfileWrapper& profileWrapper, co
     const Aspect squarePixels{target.width, target.height};
     if (profileWrapper.GetTargetFormat().hasSquarePixels || profileWrapper.GetRealtimeFormat().hasSquarePixels)
         return {squarePixels};
-    if (!IsMpegVideo(profileWrapper))
+    if (!profileWrapper.IsMpegVideo())
         return {};
     const KDxStreamTypes kind = profileWrapper.GetKDxStreamType();
     std::vector<Aspect> possible;
@@ -109,7 +80,10 @@ HRESULT GetPictureTarget(CProfileWrapper& profileWrapper, IKMTranscoderOptions* 
     CropMargins margins;
     KM_TRY(ReadCropMargins(pOptions, margins));
     if (profileWrapper.GetWidth() <= 0 || profileWrapper.GetHeight() <= 0)
-        KM_TRY(FitSize(profileWrapper, source));
+    {
+        KM_TRY(profileWrapper.IsRealtimeProfile() ? S_OK : profileWrapper.UseOwnCopy());
+        KM_TRY(profileWrapper.FitSize(source.width, source.height));
+    }
     target = {profileWrapper.GetWidth(), profileWrapper.GetHeight()};
 
     Aspect aspect{0, 0};

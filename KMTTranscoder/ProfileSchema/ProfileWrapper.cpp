@@ -103,6 +103,11 @@ bool CProfileWrapper::IsRealtimeProfile() const
     return CComQIPtr<IKMTranscoderProfileRealTime>(m_pTypedProfile).p != nullptr;
 }
 
+bool CProfileWrapper::IsMpegVideo() const
+{
+    return GetTargetFormat().isMpegVideo || GetRealtimeFormat().isMpegVideo;
+}
+
 // The typed profile of WMA leaves the pictures to its encoder, which takes none.
 bool CProfileWrapper::IsAudioOnlyProfile() const
 {

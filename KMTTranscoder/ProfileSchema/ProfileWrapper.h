@@ -51,6 +51,7 @@ public:
     bool IsKdProfile() const;
     bool IsRealtimeProfile() const;
     bool IsAudioOnlyProfile() const;
+    bool IsMpegVideo() const; // MPEG-1 or MPEG-2 pictures
     bool GetTtsMode() const; // of a typed profile's transport stream
     HRESULT GetSignalType(CComBSTR& signalType) const;
     HRESULT GetSignalType(CComBSTR& signalType, KaDeinterlaceMethod& deinterlaceMethod) const;
@@ -116,7 +117,10 @@ public:
     // These write to the profile that the wrapper holds. The setters return the value, or 0 when the profile has none.
     LONG SetWidth(LONG width);
     LONG SetHeight(LONG height);
-    // A width or height of 0 becomes that of the timeline's first video group.
+    // Takes the source's size; what is too large for the target becomes smaller and keeps its shape. The excess tells
+    // how much too large it was.
+    HRESULT FitSize(LONG sourceWidth, LONG sourceHeight, double* pExcess = nullptr);
+    // A width or height of 0 becomes that of the timeline's first video group, unless that is too large.
     HRESULT SetResolutionFromTimeline(struct IKaTimeline* pTimeline);
     // Takes the size nearest to the source's that a generic profile allows.
     HRESULT FitResolutionToSource(LONG sourceWidth, LONG sourceHeight);

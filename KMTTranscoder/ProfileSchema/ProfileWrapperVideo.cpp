@@ -1,3 +1,4 @@
+#include "KMTTranscoder/ProfileSchema/MpegFormats.h"
 #include "KMTTranscoder/ProfileSchema/ProfileReading.h"
 #include "KMTTranscoder/ProfileSchema/TargetFormats.h"
 #include "Runtime/KMRuntimeLogger.h"
@@ -383,6 +384,30 @@ HRESULT CProfileWrapper::UseOwnCopy()
     return S_OK;
 }
 
+HRESULT CProfileWrapper::FitSize(LONG sourceWidth, LONG sourceHeight, double* pExcess)
+{
+    const auto fit = [&](LONG width, LONG height) -> HRESULT {
+        if (m_pGenericProfile)
+            return FitResolutionToSource(width, height);
+        SetWidth(width);
+        SetHeight(height);
+        NormalizeTypedProfileResolution(m_pTypedProfile);
+        return S_OK;
+    };
+    // Discs have a few sizes, and pixels to fit.
+    constexpr LONG farTooLarge = 30'000;
+    double excess = 1;
+    if (!IsMpegVideo() || CanMpegHaveSquarePixels(GetKDxStreamType()))
+    {
+        KM_TRY(fit(farTooLarge, farTooLarge));
+        excess = std::max(
+            {excess, static_cast<double>(sourceWidth) / GetWidth(), static_cast<double>(sourceHeight) / GetHeight()});
+    }
+    if (pExcess)
+        *pExcess = excess;
+    return fit(std::lround(sourceWidth / excess), std::lround(sourceHeight / excess));
+}
+
 HRESULT CProfileWrapper::SetResolutionFromTimeline(IKaTimeline* pTimeline)
 {
     if (!pTimeline)
@@ -397,6 +422,16 @@ HRESULT CProfileWrapper::SetResolutionFromTimeline(IKaTimeline* pTimeline)
         KM_TRY(pGroup->get_OutputFormat(&format));
         if (format.kind != KaTimelineGroup_Video)
             continue;
+        double excess = 1; // sound formats have no size
+        if (m_pGenericProfile && !GetWidth() && !GetHeight() &&
+            SUCCEEDED(FitSize(format.width, format.height, &excess)))
+        {
+            if (excess > 1 || IsGenericDiscProfile(*this))
+                return S_OK;
+            // A size between the profile's steps is written all the same, but the profile can't hold it.
+            WriteProperty(*this, Video::Width, 0);
+            WriteProperty(*this, Video::Height, 0);
+        }
         if (IsGenericDiscProfile(*this) && (!GetWidth() || !GetHeight()))
             return FitResolutionToSource(GetWidth() ? GetWidth() : format.width,
                                          GetHeight() ? GetHeight() : format.height);

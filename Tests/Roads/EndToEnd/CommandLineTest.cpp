@@ -110,6 +110,14 @@ TEST_F(CommandLine, KeepsWhatAFilmHasUnlessItIsSet)
 {
     folder.Make("film.mkv", "-f lavfi -i testsrc2=s=320x180:d=0.5 -f lavfi -i sine=d=0.5:r=48000 -ac 6 -c:a ac3");
     folder.Make("mono.mkv", "-f lavfi -i testsrc2=s=320x180:d=0.5 -f lavfi -i sine=d=0.5");
+    const auto writeTimeline =
+        [&](const std::string& name, const std::string& size) {
+            std::ofstream(folder.Path(name))
+                << "<timeline><video " << size << " rate='25'><clip file='film.mkv' out='0.2'/>"
+                << "</video><audio rate='48000' channels='2'><clip file='film.mkv' out='0.2'/></audio></timeline>";
+        };
+    writeTimeline("small.timeline", "width='320' height='180'");
+    writeTimeline("large.timeline", "width='3840' height='2160'");
     const struct
     {
         const char *arguments, *target, *picture, *channels;
@@ -122,6 +130,9 @@ TEST_F(CommandLine, KeepsWhatAFilmHasUnlessItIsSet)
         {"--set KMT.VideoProperty.Width=160 film.mkv", "c.wmv", "160\n90", "2"},
         {"--set KMT.VideoProperty.Height=96 film.mkv", "c.mpg", "176\n96", "2"}, // whole blocks
         {"film.mkv", "a.m2ts", "720\n576", "2"},
+        {"--set KMT.VideoProperty.Width=160 small.timeline", "d.mp4", "160\n90", "2"},
+        {"large.timeline", "d.mpg", "2048\n1152", "2"},
+        {"large.timeline", "d.m2ts", "1920\n1080", "2"},
     };
     for (const auto& row : cases)
     {
