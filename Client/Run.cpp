@@ -160,7 +160,8 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
         throw Failure{arguments.input + L": a disc or a folder; build/release/Examples/Disc reads discs"};
     const SourceFacts facts = isTimeline ? ReadTimelineFacts(input) : ReadSourceFacts(input);
     Check(AddFile(transcoder, CComBSTR(input)),
-          arguments.input + L": " + (isTimeline ? L"no project that can be read" : GetRefusalText(input, facts)));
+          arguments.input + L": " +
+              (isTimeline ? L"no project that can be read" : GetRefusalText(Utf8FromWide(input), facts)));
     for (const std::wstring& clip : facts.clips)
     {
         if (IsSameFile(clip, output.Text()))

@@ -213,7 +213,8 @@ TEST_F(CommandLine, SaysWhatIsWrong)
     std::ofstream(folder.Path("cut.timeline"))
         << "<timeline><video width='64' height='48' rate='25'><clip file='a.mp4' out='1'/></video></timeline>";
     std::filesystem::create_symlink("loop.mp4", folder.Path("loop.mp4"));
-    std::filesystem::create_hard_link(folder.Path("a.mp4"), folder.Path("same.mp4"));
+    for (const char* const name : {"same.mp4", "größe ё.mp4"})
+        std::filesystem::create_hard_link(folder.Path("a.mp4"), folder.Path(name));
     ASSERT_EQ(mkfifo(folder.Path("pipe.mp4").c_str(), 0600), 0);
     const struct
     {
@@ -239,6 +240,7 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"loop.mp4 b.mp4", "loop.mp4: Too many levels of symbolic links"},
         {"missing.mp4 b.mp4", "missing.mp4: No such file or directory"},
         {"cut.timeline same.mp4", "same.mp4: this is a clip of the timeline"},
+        {"'größe ё.mp4' größe.avi", Success, 0},
         {"half.flac b.wav", "half.flac: ends at 1.", 0},
         {"half.wav b.flac", "half.wav: ends at 2.0 s of 4.0 s", 0},
         {"half.caf b.flac", "half.caf: ends at 2.0 s of 4.0 s", 0},
