@@ -89,15 +89,28 @@ bool IsSameFile(const std::wstring& one, const std::wstring& other)
     return std::filesystem::equivalent(Utf8FromWide(one), Utf8FromWide(other), none);
 }
 
-// A file that was cut off, as by a broken download, still tells its whole length.
+// Of the longest picture or sound among those that the target has too: the first ones of each kind.
+double GetLength(const SourceFacts& facts, const SourceFacts& target)
+{
+    double longest = 0;
+    for (const auto kind : {&SourceFacts::pictureSeconds, &SourceFacts::soundSeconds})
+    {
+        for (size_t i = 0; i < std::min((facts.*kind).size(), (target.*kind).size()); ++i)
+            longest = std::max(longest, (facts.*kind)[i]);
+    }
+    return longest;
+}
+
+// A file that was cut off, as by a broken download, still tells its whole length. Some films tell no other than that of
+// all their streams: there the last subtitle counts too.
 void ReportEarlyEnd(const Arguments& arguments, const SourceFacts& source, const CComBSTR& output)
 {
+    const SourceFacts target = ReadSourceFacts(output.Text());
     const auto [from, to] = arguments.range.value_or(std::pair(0.0, -1.0));
-    const double whole = to < 0 ? source.streamSeconds : std::min(to, source.streamSeconds);
-    const double end = from + ReadSourceFacts(output.Text()).streamSeconds;
-    if (!source.guessesLength && end > from && whole - end > std::max(0.5, 0.05 * (whole - from)))
-        std::fprintf(stderr, "%s: ends at %.1f s of %.1f s\n", Utf8FromWide(arguments.input).c_str(), end,
-                     source.streamSeconds);
+    const double length = GetLength(source, target), whole = to < 0 ? length : std::min(to, length);
+    const double end = from + GetLength(target, target), latest = std::max(end, from + target.seconds);
+    if (!source.guessesLength && end > from && whole - latest > std::max(0.5, 0.05 * (whole - from)))
+        std::fprintf(stderr, "%s: ends at %.1f s of %.1f s\n", Utf8FromWide(arguments.input).c_str(), end, length);
 }
 
 // A timeline has an option for it; of a file, each stream is a child of the item.
@@ -147,7 +160,8 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
         throw Failure{arguments.input + L": a disc or a folder; build/release/Examples/Disc reads discs"};
     const SourceFacts facts = isTimeline ? ReadTimelineFacts(input) : ReadSourceFacts(input);
     Check(AddFile(transcoder, CComBSTR(input)),
-          arguments.input + L": " + (isTimeline ? L"no project that can be read" : GetRefusalText(input, facts)));
+          arguments.input + L": " +
+              (isTimeline ? L"no project that can be read" : GetRefusalText(Utf8FromWide(input), facts)));
     for (const std::wstring& clip : facts.clips)
     {
         if (IsSameFile(clip, output.Text()))

@@ -4,8 +4,6 @@
 #include <atlbase.h>
 #include <comutils.h>
 
-#include <algorithm>
-
 namespace
 {
 CComPtr<IKMDSObjectMetaData> Extract(const std::wstring& uri)
@@ -82,8 +80,9 @@ SourceFacts ReadSourceFacts(const std::wstring& uri)
             stream->GetDouble(CComBSTR(L"KMDS.MetaData.AspectRatio"), &facts.aspect);
         }
         double seconds = 0;
-        if ((isSound || lines) && SUCCEEDED(stream->GetDouble(CComBSTR(L"KMDS.MetaData.DurationPrecise"), &seconds)))
-            facts.streamSeconds = std::max(facts.streamSeconds, seconds);
+        stream->GetDouble(CComBSTR(L"KMDS.MetaData.DurationPrecise"), &seconds);
+        if (isSound || lines)
+            (isSound ? facts.soundSeconds : facts.pictureSeconds).push_back(seconds);
     }
     return facts;
 }

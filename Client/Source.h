@@ -10,7 +10,7 @@
 struct SourceFacts
 {
     double seconds = 0;
-    double streamSeconds = 0;                             // of the longest picture or sound
+    std::vector<double> pictureSeconds, soundSeconds;     // of each stream
     bool guessesLength = false;                           // from its first bytes
     bool isPhoto = false;                                 // a still picture
     LONG lines = 0;                                       // of the first picture stream

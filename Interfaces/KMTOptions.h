@@ -298,7 +298,7 @@ struct IKMTranscoderOptionSubtitle : IUnknown
     virtual HRESULT SetSubtitleEnabled(VARIANT_BOOL enabled) = 0;
     virtual HRESULT GetSubtitleEnabled(VARIANT_BOOL* pEnabled) = 0;
     // Files with the same stream number feed one stream, one after the other. The language is a code such as "deu",
-    // "de" or "de-AT", in any case; any other text is the title of English subtitles.
+    // "de" or "de-AT", in any case; any other text is the title of English subtitles. Unreadable files are left out.
     virtual HRESULT AddSubtitleStream(LONG streamNumber, BSTR fileName, BSTR language, LONGLONG timeBegin,
                                       LONGLONG timeEnd, LONG timeDelay, double frameRateFrom, double frameRateTo) = 0;
     virtual HRESULT GetSubtitleStreamCount(LONG* pCount) = 0;

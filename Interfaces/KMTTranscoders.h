@@ -68,7 +68,7 @@ struct IKMTranscoder : IUnknown
     virtual HRESULT StartTranscoder() = 0;
     virtual HRESULT CancelTranscoder() = 0;
     virtual HRESULT CanPause(VARIANT_BOOL* pCanPause) = 0;
-    // E_UNEXPECTED, and no effect, while the running job can't pause. A list never can: E_NOTIMPL, also of the others.
+    // E_UNEXPECTED, and no effect, while the running job can't pause. A list never can: all four are E_NOTIMPL.
     virtual HRESULT Pause() = 0;
     virtual HRESULT IsPaused(VARIANT_BOOL* pPaused) = 0;
     virtual HRESULT Resume() = 0;

@@ -1,5 +1,7 @@
 #include "MediaFile.h"
 
+#include "SubtitleText.h"
+
 #include <algorithm>
 #include <limits>
 #include <ranges>
@@ -173,12 +175,21 @@ HRESULT MediaFile::Read(unsigned* stream, MediaUnit* unit)
             av_compare_ts(packet->pts + packet->duration, timeBase, m_skipTo, MediaTimeBase) < 0)
             continue;
         *stream = index;
-        *unit = MediaUnit(std::move(packet), timeBase);
+        *unit = MakeUnit(std::move(packet));
         const auto isSame = [&](const Text& text) { return text.stream == index && text.start == unit->Start(); };
         if (std::ranges::none_of(m_texts, isSame))
             return S_OK;
     }
     return S_FALSE;
+}
+
+// A subtitle whose end nobody knows would be left out of a range that begins while it is shown.
+MediaUnit MediaFile::MakeUnit(PacketPtr packet) const
+{
+    const AVStream& stream = *m_input->streams[packet->stream_index];
+    if (stream.codecpar->codec_id == AV_CODEC_ID_DVD_SUBTITLE)
+        SubtitleText(*stream.codecpar, stream.time_base).TellEnd(*packet, stream.time_base);
+    return {std::move(packet), stream.time_base};
 }
 
 HRESULT MediaFile::Seek(REFERENCE_TIME position)
@@ -224,21 +235,22 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
     return S_OK;
 }
 
-// In Matroska all streams go on from one place. Keeps the texts that begin before it and show at the position.
+// In some containers all streams go on from one place. Keeps the texts that begin before it and show at the position.
 void MediaFile::FindTexts(REFERENCE_TIME position)
 {
     constexpr REFERENCE_TIME LongestText = 600'000'000, Disorder = 10'000'000;
     const auto isText = [&](unsigned i) {
         return m_isRead(i) && m_input->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_SUBTITLE;
     };
-    if (!av_match_name("matroska", m_input->iformat->name) ||
-        std::ranges::none_of(std::views::iota(0U, m_input->nb_streams), isText) ||
+    const char* const reader = m_input->iformat->name;
+    if ((!av_match_name("matroska", reader) && !av_match_name("mpeg", reader)) ||
+        std::ranges::none_of(std::views::iota(0U, m_input->nb_streams), isText) || !CountsOn() ||
         !SeekByTime(std::max<REFERENCE_TIME>(1, position - LongestText)))
         return;
     for (PacketPtr packet; m_packets.Read(&packet) == S_OK;)
     {
         const auto index = static_cast<unsigned>(packet->stream_index);
-        MediaUnit unit(std::move(packet), m_input->streams[index]->time_base);
+        MediaUnit unit = MakeUnit(std::move(packet));
         if (!isText(index) && unit.Start() > position + Disorder)
             break;
         if (isText(index) && unit.Start() < position && unit.End() > position)

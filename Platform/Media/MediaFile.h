@@ -45,6 +45,7 @@ private:
     };
     HRESULT OpenInput(); // at its beginning
     void Begin();
+    MediaUnit MakeUnit(PacketPtr packet) const;
     void FindTexts(REFERENCE_TIME position);
     bool CountsOn();
     REFERENCE_TIME ReadTimeAt(int64_t byte);

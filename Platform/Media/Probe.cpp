@@ -293,8 +293,13 @@ LONGLONG GetStreamDuration(const Input& input, const AVStream& stream)
 {
     if (const LONGLONG told = GetToldDuration(input, stream))
         return told;
+    const LONGLONG start = std::max<LONGLONG>(0, ToMediaTime(stream.start_time, stream.time_base));
     if (stream.duration != AV_NOPTS_VALUE)
-        return std::max<LONGLONG>(0, av_rescale_q(stream.duration, stream.time_base, MediaTimeBase));
+    {
+        const LONGLONG duration = std::max<LONGLONG>(0, ToMediaTime(stream.duration, stream.time_base));
+        const bool tellsEnd = av_match_name("asf", input->iformat->name) && start < duration;
+        return tellsEnd ? duration - start : duration;
+    }
     if (input->duration == AV_NOPTS_VALUE)
         return 0;
     // Matroska tells when the last stream ends, be it subtitles. Most writers add texts that tell it of each.
@@ -303,9 +308,7 @@ LONGLONG GetStreamDuration(const Input& input, const AVStream& stream)
     if (const auto* own = isMatroska ? av_dict_get(stream.metadata, "DURATION", nullptr, 0) : nullptr)
         av_parse_time(&end, own->value, true);
     end = std::clamp<int64_t>(end, 0, std::max<int64_t>(0, input->duration));
-    if (isMatroska && stream.start_time != AV_NOPTS_VALUE)
-        end -= std::max<int64_t>(0, av_rescale_q(stream.start_time, stream.time_base, AV_TIME_BASE_Q));
-    return std::max<LONGLONG>(0, end) * 10;
+    return std::max<LONGLONG>(0, end * 10 - (isMatroska ? start : 0));
 }
 
 void SwapSides(StreamFacts& facts)

@@ -14,6 +14,14 @@ enum class PartKind
     Words // never empty
 };
 
+// Behind a brace that is to be read, a break or a blank looks like a tag.
+bool BeginsTags(std::string_view rest, bool hasComments)
+{
+    if (hasComments)
+        return rest.starts_with('{');
+    return rest.starts_with("{\\") && rest.find_first_of("Nnh", 2) != 2;
+}
+
 // take(kind, part), in time that grows with the text.
 template <class Take> void ForEachPart(std::string_view text, bool hasComments, const Take& take)
 {
@@ -32,7 +40,7 @@ template <class Take> void ForEachPart(std::string_view text, bool hasComments, 
             if (rest.starts_with("\\{{}")) // so newer decoders write it, for readers that don't know the first two
                 end += 2;
         }
-        else if (lastBrace != text.npos && at < lastBrace && rest.starts_with(hasComments ? "{" : "{\\"))
+        else if (lastBrace != text.npos && at < lastBrace && BeginsTags(rest, hasComments))
         {
             end = text.find('}', at) + 1;
             take(PartKind::Tags, text.substr(at, end - at));
@@ -80,13 +88,15 @@ constexpr size_t LongestTag = 100, LongestText = UINT16_MAX;
 std::string GetReadable(std::string_view text, bool hasComments)
 {
     std::string readable;
+    size_t length = 0; // of its words: no target takes more than the limit
     bool isDrawing = false, hasText = false;
     ForEachPart(text, hasComments, [&](PartKind kind, std::string_view part) {
         const bool isWords = kind == PartKind::Words;
         if (kind == PartKind::Tags)
             isDrawing = BeginsDrawing(part, isDrawing);
-        else if (isDrawing)
+        if (length >= LongestText || (isDrawing && kind != PartKind::Tags))
             return;
+        length += isWords ? part.size() : 0;
         hasText |= isWords && part.find_first_not_of(' ') != part.npos;
         readable += isWords && part[0] == '{' ? "\\" : "";
         readable += part;
@@ -108,17 +118,31 @@ void StyledText::Add(std::string_view readable, std::string_view style)
 {
     // The encoder of SubRip begins with the first style itself.
     m_isAnew = !m_text.empty() || m_encoder == Encoder::Mp4;
-    m_text += m_text.empty() ? "" : "\\N";
+    if (!m_text.empty())
+        Write("\\N");
     m_style = style;
     m_wanted.clear();
     ForEachPart(readable, true, [&](PartKind kind, std::string_view part) {
-        if (m_text.size() >= LongestText)
+        if (IsFull())
             return;
         if (kind == PartKind::Tags)
             return ReadTags(part, style);
         WriteTags();
-        m_text += part;
+        Write(part);
     });
+}
+
+void StyledText::Write(std::string_view part)
+{
+    // The encoders would take both for the beginning of a tag, unless another one stands between.
+    if (m_text.ends_with('{') && part.starts_with('\\'))
+        m_text += "{\\q}";
+    m_text += part;
+}
+
+bool StyledText::IsFull() const
+{
+    return m_text.size() >= LongestText;
 }
 
 std::string StyledText::Get() const

@@ -27,6 +27,7 @@ public:
     explicit StyledText(Encoder encoder) : m_encoder(encoder) {}
 
     void Add(std::string_view readable, std::string_view style); // style: the name of its own
+    bool IsFull() const;                                         // takes no more
     std::string Get() const;                                     // at most as long as MP4 can hold it
 
 private:
@@ -36,6 +37,7 @@ private:
         std::string value;
         bool operator==(const Tag&) const = default;
     };
+    void Write(std::string_view part);
     void ReadTags(std::string_view block, std::string_view ownStyle);
     void WriteTags();
 

@@ -93,6 +93,21 @@ std::vector<std::string> SubtitleText::GetLines(const Subtitle& subtitle) const
     return lines;
 }
 
+// A time that only says "until the next" is none.
+void SubtitleText::TellEnd(AVPacket& packet, AVRational timeBase)
+{
+    constexpr int64_t LongestTime = 600'000;
+    constexpr AVRational milliseconds{1, 1000};
+    const int64_t told = av_rescale_q(packet.duration, timeBase, milliseconds);
+    if (told > 0 && told < LongestTime)
+        return;
+    Subtitle subtitle;
+    int64_t shown = Decode(packet, subtitle) ? subtitle.end_display_time : 0;
+    if (shown <= 0 || shown >= LongestTime)
+        shown = UsualTime;
+    packet.duration = av_rescale_q(shown, milliseconds, timeBase);
+}
+
 std::string SubtitleText::Encode(const std::vector<std::string>& lines)
 {
     if (!avcodec_is_open(m_encoder.get()) || lines.empty())
@@ -102,6 +117,8 @@ std::string SubtitleText::Encode(const std::vector<std::string>& lines)
     std::vector<std::string> seen;
     for (const std::string_view line : lines)
     {
+        if (text.IsFull())
+            break;
         const std::string_view readable = line.substr(FindField(line, Text));
         std::string plain = RemoveTags(readable);
         if (std::ranges::find(seen, plain) != seen.end())

@@ -27,8 +27,11 @@ public:
     std::vector<std::string> GetLines(const Subtitle& subtitle) const;
     std::string Encode(const std::vector<std::string>& lines); // one below the other, each once; empty: not a text
     const AVCodecContext& Target() const { return *m_encoder; }
+    // Subtitles of DVDs hold their own end. Where the packet tells none, it gets that.
+    void TellEnd(AVPacket& packet, AVRational timeBase);
 
     static constexpr size_t LongestText = 1 << 20; // bytes; nobody could read more at a time
+    static constexpr int64_t UsualTime = 3000;     // milliseconds, where nobody tells it
 
 private:
     CodecPtr m_decoder, m_encoder;

@@ -423,9 +423,6 @@ private:
 };
 
 // ------------------------------------------------------------------------------------------------------------- copy
-// Milliseconds. Where nobody tells a time, or one that only says "until the next", it is the usual one.
-constexpr int64_t UsualSubtitleTime = 3000, LongestSubtitleTime = 600'000;
-
 class CopyTrack : public Track
 {
 public:
@@ -446,26 +443,12 @@ public:
         if (unit.packet->size < (m_pictures ? 4 : 1)) // only shows that a subtitle stream is alive
             return S_OK;
         if (m_pictures)
-            FindEnd(*unit.packet, unit.timeBase);
+            m_pictures->TellEnd(*unit.packet, unit.timeBase);
         return m_target.Write(m_stream, std::move(unit.packet), unit.timeBase);
     }
     HRESULT End() override { return S_OK; }
 
 private:
-    // Subtitles of DVDs hold their own end. Where their packets tell none, players would miss the last one.
-    void FindEnd(AVPacket& packet, AVRational timeBase) const
-    {
-        constexpr AVRational milliseconds{1, 1000};
-        const int64_t told = av_rescale_q(packet.duration, timeBase, milliseconds);
-        if (told > 0 && told < LongestSubtitleTime)
-            return;
-        Subtitle subtitle;
-        int64_t shown = m_pictures->Decode(packet, subtitle) ? subtitle.end_display_time : 0;
-        if (shown <= 0 || shown >= LongestSubtitleTime)
-            shown = UsualSubtitleTime;
-        packet.duration = av_rescale_q(shown, milliseconds, timeBase);
-    }
-
     TrackTarget& m_target;
     int m_stream = 0;
     std::unique_ptr<SubtitleText> m_pictures; // for subtitles of DVDs
@@ -498,7 +481,7 @@ public:
         if (start == AV_NOPTS_VALUE || lines.empty())
             return S_OK;
         if (end <= start)
-            end = start + (subtitle.end_display_time ? subtitle.end_display_time : UsualSubtitleTime);
+            end = start + (subtitle.end_display_time ? subtitle.end_display_time : SubtitleText::UsualTime);
         start = std::max<int64_t>(0, start);
         if (!m_isInPieces)
             return Write(start, end, m_text.Encode(lines));

@@ -234,12 +234,12 @@ struct IKMDSCreateStream2 : IKMDSCreateStream
 struct IKMDSGetObjectMediaType : IUnknown
 {
     static constexpr IID iid = "{483F24E9-5CDF-49AF-B130-E52347C1E6A1}"_guid;
-    virtual HRESULT GetObjectMediaType(LONG mode, BSTR* text) = 0;
+    virtual HRESULT GetObjectMediaType(LONG mode, BSTR* text) = 0; // the mode can be 0
 };
 struct IKMDSGetObjectMetaDataSimple : IUnknown
 {
     static constexpr IID iid = "{24081B7F-5039-45CC-B063-860A7F3C5A19}"_guid;
-    virtual HRESULT GetObjectMetaData(LONG mode, IKMDSObjectMetaData** out) = 0;
+    virtual HRESULT GetObjectMetaData(LONG mode, IKMDSObjectMetaData** out) = 0; // the same
 };
 struct IKMDSGetObjectMetaData : IUnknown
 {

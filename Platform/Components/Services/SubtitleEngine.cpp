@@ -109,6 +109,14 @@ std::string MakeUtf8(std::string text)
     return Utf8FromWide(wide);
 }
 
+// Old systems ended lines with a carriage return alone, which the library's readers don't always know.
+std::string MakeLines(std::string text)
+{
+    if (text.find('\n') == text.npos)
+        std::ranges::replace(text, '\r', '\n');
+    return text;
+}
+
 // The library's reader of WebVTT ends at blocks without times, such as those of styles: it gets the others.
 std::string LeaveOutStyles(const std::string& text)
 {
@@ -141,7 +149,7 @@ std::string GetAddress(const std::wstring& path)
     Media::Check(std::filesystem::file_size(utf8, none) <= LongestFile ? 0 : AVERROR_INVALIDDATA);
     std::ostringstream text;
     text << std::ifstream(utf8, std::ios::binary).rdbuf();
-    const std::string readable = LeaveOutStyles(MakeUtf8(text.str()));
+    const std::string readable = LeaveOutStyles(MakeLines(MakeUtf8(text.str())));
     return readable == text.view() ? "file:" + utf8 : Media::MakeDataAddress(readable);
 }
 

@@ -1,6 +1,7 @@
 // Media files that are opened again, and those whose reader was interrupted.
 #include "Media/Library.h"
 #include "Media/MediaFile.h"
+#include "Support/PictureSubtitles.h"
 #include "Support/Tools.h"
 
 #include <KavoFilters.h>
@@ -122,6 +123,22 @@ TEST_F(MediaFiles, ASeekFindsTheTextsOnTheScreen)
         if (stream == 1)
             found.push_back(bytes);
     EXPECT_EQ(found, (std::vector<std::string>{"long", "near", "later"}));
+}
+
+// Their packets don't tell how long they show.
+TEST_F(MediaFiles, ASeekFindsTheSubtitleOfADvdOnTheScreen)
+{
+    const std::string path = folder.Make("film.vob", "-f lavfi -i testsrc=s=64x48:d=4 -i '" + MakeBoxSubtitles(folder) +
+                                                         "' -map 0 -map 1 -c:v mpeg2video -g 10 -c:s copy");
+    for (const auto& [position, count] : {std::pair(15'000'000, 2), {25'000'000, 1}})
+    {
+        WholeFile file;
+        ASSERT_EQ(file.Open(Read(path)), S_OK);
+        ASSERT_EQ(file.Seek(position), S_OK);
+        const auto units = ReadThrough(file);
+        const auto isShown = [&](const Unit& unit) { return std::get<0>(unit) == 1 && std::get<2>(unit) > position; };
+        EXPECT_EQ(std::ranges::count_if(units, isShown), count);
+    }
 }
 
 TEST_F(MediaFiles, AnInterruptedOneReadsOnAfterASeek)

@@ -217,7 +217,8 @@ TEST_F(CommandLine, SaysWhatIsWrong)
     std::ofstream(folder.Path("cut.timeline"))
         << "<timeline><video width='64' height='48' rate='25'><clip file='a.mp4' out='1'/></video></timeline>";
     std::filesystem::create_symlink("loop.mp4", folder.Path("loop.mp4"));
-    std::filesystem::create_hard_link(folder.Path("a.mp4"), folder.Path("same.mp4"));
+    for (const char* const name : {"same.mp4", "größe ё.mp4"})
+        std::filesystem::create_hard_link(folder.Path("a.mp4"), folder.Path(name));
     ASSERT_EQ(mkfifo(folder.Path("pipe.mp4").c_str(), 0600), 0);
     const struct
     {
@@ -243,6 +244,7 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"loop.mp4 b.mp4", "loop.mp4: Too many levels of symbolic links"},
         {"missing.mp4 b.mp4", "missing.mp4: No such file or directory"},
         {"cut.timeline same.mp4", "same.mp4: this is a clip of the timeline"},
+        {"'größe ё.mp4' größe.avi", Success, 0},
         {"half.flac b.wav", "half.flac: ends at 1.", 0},
         {"half.wav b.flac", "half.wav: ends at 2.0 s of 4.0 s", 0},
         {"half.caf b.flac", "half.caf: ends at 2.0 s of 4.0 s", 0},
@@ -258,10 +260,12 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         EXPECT_NE(text.find(row.text), text.npos) << text;
         EXPECT_TRUE(text.ends_with("status " + std::to_string(row.status) + "\n")) << text;
     }
-    // Nothing is missing of a film that begins late, and whose last subtitle lasts longer.
-    folder.Write("long.srt", "1\n00:00:00,500 --> 00:00:03,000\ntext\n");
-    folder.Make("long.mkv",
-                "-f lavfi -i testsrc2=s=64x48:d=1 -i '" + folder.Path("long.srt") + "' -output_ts_offset 2");
-    EXPECT_EQ(Run("long.mkv long.avi"), Success);
+    // Nothing is missing of a film that begins late, and whose sound is shorter and last subtitle longer than its
+    // pictures.
+    folder.Write("long.srt", "1\n00:00:00,500 --> 00:00:05,000\ntext\n");
+    folder.Make("long.mkv", "-f lavfi -i testsrc2=s=64x48:d=2 -f lavfi -i sine=d=1 -i '" + folder.Path("long.srt") +
+                                "' -output_ts_offset 2");
+    for (const char* const target : {"long.avi", "long.wav"})
+        EXPECT_EQ(Run(std::string("long.mkv ") + target), Success) << target;
 }
 } // namespace

@@ -2,6 +2,7 @@
 #include "Components/KavoDigital/Profile.h"
 #include "Support/DisplayMatrix.h"
 #include "Support/MediaGraph.h"
+#include "Support/PictureSubtitles.h"
 
 #include <KavoEncoder.h>
 
@@ -787,32 +788,15 @@ TEST(Renderer, HasNoIdleSwitches)
     }
 }
 
-// Subtitles of DVDs, as a file to burn in and as a track: a yellow box in the second second, and again at the end.
+// Subtitles of DVDs, as a file to burn in and as a track.
 TEST(Renderer, TakesPictureSubtitles)
 {
-    using namespace std::string_literals;
     const MediaFolder folder;
-    constexpr int lines = 16;
-    std::string picture = "\0\x42\0\x24"s; // sizes: all, up to the commands
-    for (int i = 0; i < lines; ++i)
-        picture += "\0\x01"s;                                         // the whole line in colour 1
-    picture += "\0\0\0\x3C\x03\x32\x10\x04\xFF\xFF"                   // at once, the colours as they are, solid
-               "\x05\x06\x40\xA3\x06\x40\x73\x06\0\x04\0\x14\x01\xFF" // at 100, 100, 64 x 16
-               "\0\x58\0\x3C\x02\xFF"s;                               // away after a second
-    ASSERT_EQ(picture.size(), 0x42u);
-    const std::string box = "\0\0\x01\xBA\x44\0\x04\0\x04\x01\x01\x89\xC3\xF8\0\0\x01\xBD\0"s +
-                            static_cast<char>(picture.size() + 9) + "\x81\x80\x05\x21\0\x01\0\x01\x20"s + picture;
-    ASSERT_EQ(box.size(), 0x5Fu);
-    std::ofstream(folder.Path("box.sub"), std::ios::binary) << box << box;
-    std::ofstream(folder.Path("box.idx"))
-        << "# VobSub index file, v7 (do not modify this line!)\nsize: 720x576\n"
-           "palette: 000000, ffff00, ffff00, ffff00, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0\n"
-           "id: en, index: 0\ntimestamp: 00:00:01:000, filepos: 000000000\n"
-           "timestamp: 00:00:02:800, filepos: 00000005F\n";
+    const std::string texts = MakeBoxSubtitles(folder);
     const std::string film = "-f lavfi -i color=blue:s=720x576:r=5:d=3 ";
     const std::string plain = folder.Make("plain.mkv", film + "-c:v libx264 -preset ultrafast");
     const std::string withTrack =
-        folder.Make("track.mkv", film + "-i '" + folder.Path("box.idx") + "' -map 0 -map 1 -c:v libx264 -c:s copy");
+        folder.Make("track.mkv", film + "-i '" + texts + "' -map 0 -map 1 -c:v libx264 -c:s copy");
     constexpr std::array Blue{0, 0, 254}, Yellow{254, 254, 0};
     constexpr char Inside[] = "48:8:108:104", Beside[] = "48:8:180:104";
     {

@@ -77,6 +77,8 @@ TEST_F(Subtitles, ComeAsTextFromAllTextFormats)
         {L"a.vtt", "WEBVTT\n\n00:01.000 --> 00:02.000\ntext\n", "1000+1000 text; "},
         {L"braces.vtt", "WEBVTT\n\n00:01.000 --> 00:02.000\na {note} b\n", "1000+1000 a {note} b; "},
         {L"wide.srt", Utf16(u"\uFEFF1\n00:00:01,000 --> 00:00:01,500\nça\nêtre 😀\n"), "1000+500 ça\r\nêtre 😀; "},
+        {L"old.vtt", "WEBVTT\r\r00:01.000 --> 00:02.000\rone\rtwo\r", "1000+1000 one\r\ntwo; "},
+        {L"open.srt", "1\n00:00:01,000 --> 00:00:01,500\na {\n<i>b</i>\n", "1000+500 a {\r\n<i>b</i>; "},
         {L"unmarked.srt", Utf16(u"1\n00:00:01,000 --> 00:00:01,500\nà\n", true), "1000+500 à; "},
         {L"a.sub", "{25}{50}one|two\n{75}{100}three\n{125}{150}four\n", ""},
     };
