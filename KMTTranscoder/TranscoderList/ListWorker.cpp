@@ -120,7 +120,7 @@ HRESULT CListWorker::RunJob(const Job& job)
         const auto& pItemConfigurator = job.pItemConfigurator;
         KM_CHECK_CALL(GetItemTargetFilePath(pItemConfigurator, strTargetFilePath));
         KM_TRY(m_existingTargets.ResolveExistingTarget(strTargetFilePath, &bSkip, job.pProgress));
-        return bSkip ? S_OK : RunSteps(job, strTargetFilePath);
+        return bSkip ? S_OK : RunSteps(job, strTargetFilePath, &bSkip);
     });
     if (FAILED(hr))
     {
@@ -139,8 +139,10 @@ HRESULT CListWorker::RunJob(const Job& job)
 }
 
 // Tries the job until it succeeds or the client gives up. Where it wants to go on, the node alone tells the failure.
-HRESULT CListWorker::RunSteps(const Job& job, const std::wstring& strTargetFilePath)
+HRESULT CListWorker::RunSteps(const Job& job, std::wstring& strTargetFilePath, bool* bSkip)
 {
+    CMetFile existing; // what may be replaced, if there is any
+    existing.Note(strTargetFilePath);
     for (int optionRetries = RetriesByOption;;)
     {
         job.pProgress->BeginTry();
@@ -164,6 +166,13 @@ HRESULT CListWorker::RunSteps(const Job& job, const std::wstring& strTargetFileP
             job.pProgress->SetErrorCode(code);
             return hr;
         }
+        if (existing.Has(strTargetFilePath))
+            continue;
+        m_existingTargets.Protect(strTargetFilePath);
+        KM_TRY(m_existingTargets.ResolveExistingTarget(strTargetFilePath, bSkip, job.pProgress));
+        if (*bSkip)
+            return job.pProgress->CommitDelayedState();
+        existing.Note(strTargetFilePath);
     }
 }
 

@@ -53,7 +53,8 @@ private:
     void ProtectSources();
     HRESULT GetItemTargetFilePath(CKMTranscoderItemConfigurator* pItemConfigurator, std::wstring& strPath);
     HRESULT RunJob(const Job& job);
-    HRESULT RunSteps(const Job& job, const std::wstring& strTargetFilePath);
+    // The path changes when somebody else's file has come there between two tries.
+    HRESULT RunSteps(const Job& job, std::wstring& strTargetFilePath, bool* bSkip);
     HRESULT WriteTarget(const Job& job, CTargetFile& target);
     HRESULT TranscoderWorkerStep(CTranscoderProgress* pProgress, CKMTranscoderItemConfigurator* pItemConfigurator,
                                  const CTargetFile& target);

@@ -96,6 +96,12 @@ CMetFile::Facts CMetFile::GetFacts(const std::wstring& path)
     return {std::filesystem::last_write_time(file, error), std::filesystem::file_size(file, error)};
 }
 
+void CMetFile::Note(const std::wstring& path)
+{
+    m_handle.Reset();
+    m_facts = GetFacts(path);
+}
+
 bool CMetFile::Has(const std::wstring& path) const
 {
     return m_handle ? IsSameFile(m_handle, path.c_str()) : m_facts == GetFacts(path);
@@ -104,7 +110,7 @@ bool CMetFile::Has(const std::wstring& path) const
 void CMetFile::Close(const std::wstring& path)
 {
     if (Has(path))
-        m_facts = GetFacts(path);
+        Note(path);
     m_handle.Reset();
 }
 

@@ -29,6 +29,7 @@ class CMetFile
 {
 public:
     bool Open(const std::wstring& path, DWORD disposition); // for writing; a last error
+    void Note(const std::wstring& path);                    // only looks at it; also that there is none
     bool Has(const std::wstring& path) const;               // is it still the one of that name?
     void Close(const std::wstring& path);                   // known by its size and time from now on
     void Forget();

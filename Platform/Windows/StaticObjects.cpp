@@ -1,6 +1,9 @@
 // Static objects are destroyed when their library is unloaded. When the process ends they stay, for the threads of jobs
 // and streams use them to the last moment. The engine has its own copy of this file.
+#include "StaticObjects.h"
+
 #include <atomic>
+#include <chrono>
 #include <dlfcn.h>
 #include <memory>
 
@@ -24,10 +27,20 @@ struct Destruction
     Destruction* before;
 };
 constinit std::atomic<Destruction*> latest = nullptr;
-constinit bool isUnloading = false;
+constinit bool isUnloading = false, cameWithTheProgram = false;
+constinit std::shared_timed_mutex foreignObjects;
+
+// For good: the libraries that this one needs have their end next.
+void LeaveForeignObjects()
+{
+    constexpr std::chrono::seconds patience{2}; // the thread that ends the process may hold it itself
+    static_cast<void>(foreignObjects.try_lock_for(patience));
+}
 
 void DestroyWhenUnloading(void*)
 {
+    if (!isUnloading)
+        LeaveForeignObjects();
     while (isUnloading && latest)
     {
         const std::unique_ptr<Destruction> destruction(latest);
@@ -46,23 +59,31 @@ bool CameWithTheProgram()
     return isFound && found.dli_fbase == own.dli_fbase;
 }
 
-// "exit" calls what is registered here before it ends the libraries, and then it does nothing. Unloading finds it still
-// there. A library that came with the program is never unloaded, so it registers nothing.
+// "exit" calls what is registered here before it ends the libraries, and then it destroys nothing. Unloading finds it
+// still there. A library that came with the program is never unloaded, so it registers nothing.
 [[gnu::constructor]] void Load()
 {
     using Register = int(void (*)(void*), void*, void*);
-    if (!CameWithTheProgram())
+    cameWithTheProgram = CameWithTheProgram();
+    if (!cameWithTheProgram)
         reinterpret_cast<Register*>(dlsym(RTLD_DEFAULT, "__cxa_atexit"))(DestroyWhenUnloading, nullptr, &isUnloading);
 }
 
 // The last of the library's own, for others may use its objects.
 [[gnu::destructor(101)]] void Unload()
 {
+    if (cameWithTheProgram)
+        LeaveForeignObjects();
     isUnloading = true;
     __cxa_finalize(&isUnloading);
     isUnloading = false;
 }
 } // namespace
+
+std::shared_lock<std::shared_timed_mutex> UseForeignObjects()
+{
+    return {foreignObjects, std::try_to_lock};
+}
 
 // Takes the place of the system's function within the library: the compiler calls it for each static object.
 extern "C" [[gnu::visibility("hidden")]] int __cxa_atexit(void (*destroy)(void*), void* object, void*)

@@ -1,6 +1,7 @@
 #include "Tags.h"
 
 #include "MovieTags.h"
+#include "Windows/StaticObjects.h"
 
 #include <KavoMetaDataErrors.h>
 #include <atlbase.h>
@@ -393,6 +394,9 @@ template <class Function> HRESULT UseTags(IStream* stream, const Media::MediaFac
     });
     if (format == std::end(Formats))
         return HRESULT_FROM_WIN32(ERROR_UNSUPPORTED_TYPE);
+    const auto use = UseForeignObjects(); // those of TagLib
+    if (!use)
+        return E_ABORT;
     StreamFile bytes(stream);
     const FilePtr file = format->open(&bytes);
     if (!file)

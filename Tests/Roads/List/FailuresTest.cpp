@@ -225,6 +225,28 @@ TEST_F(ListFailures, ExistingTargets)
     }
 }
 
+TEST_F(ListFailures, ANewTryLeavesAFileThatCameMeanwhile)
+{
+    const auto cd = Insert(CdImage({{30}}));
+    cd->afterRead = [&](ULONG, ULONG, ULONG&) {
+        std::ofstream(Out("other")) << "other";
+        if (Files().size() == 2)
+            std::filesystem::rename(Out("other"), Out("Track 01.wav"));
+        return S_OK;
+    };
+    const auto callback = Make<ErrorCallback>();
+    callback->answer = [&] {
+        cd->afterRead = nullptr;
+        return KMT_Action_Retry;
+    };
+    Register(callback);
+    SetAll(KMT_PROFILETYPE_AUDIO_WAVE);
+    RunAllItems();
+    EXPECT_EQ(callback->heard, std::vector<LONG>{KMT_Error_NotValidTarget});
+    EXPECT_EQ(Files(), (Names{"Track 01 (2).wav", "Track 01.wav"}));
+    EXPECT_EQ(ReadBytes(Out("Track 01.wav")), "other");
+}
+
 TEST_F(ListFailures, NoItemWritesOverASourceOrAResult)
 {
     for (const char* name : {"a.flac", "a.wav", "b.wav", "out/b.mp3"})
