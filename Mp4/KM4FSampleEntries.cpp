@@ -361,6 +361,7 @@ template <class Function> void WithEntries(KM4FSampleDescriptions& stsd, uint32_
     {
     case KM4FHandlerVideo:
     case KM4FHandlerInterleaved:
+    case KM4FHandlerAuxiliary:
         return function(stsd.visual, std::span(kVisualConfigs));
     case KM4FHandlerSound:
         return function(stsd.audio, std::span(kAudioConfigs));
