@@ -384,7 +384,7 @@ bool MayBeShown(const KM4FTrack* track)
 bool MayBeShown(std::span<const uint8_t> bytes)
 {
     const auto find = [bytes](std::string_view type) {
-        return bytes.subspan(static_cast<size_t>(std::ranges::search(bytes, type).begin() - bytes.begin()));
+        return std::span(std::search(bytes.begin(), bytes.end(), type.begin(), type.end()), bytes.end());
     };
     constexpr size_t typeAt = 12; // of the handler, behind its box's name
     const auto handler = find("hdlr");

@@ -792,6 +792,8 @@ TEST(Mp4Split, ReportsWhatWentWrong)
          KM4F_Missing, 0},
         {"a handler that is cut off", [](Split& s) { s["source"][s["source"].rfind("hdlr") - 1] = 13; }, KM4F_Malformed,
          0},
+        {"a description that is cut off", [](Split& s) { s["source"][s["source"].rfind("mp4a") - 1] = 60; },
+         KM4F_Malformed, 0},
         {"a clock beyond all", [](Split& s) { s["source"][s["source"].find("mvhd") + 16] = '\xFF'; }, KM4F_Malformed,
          0},
         {"no samples",
