@@ -181,6 +181,14 @@ KM4FError WriteBox(KM4FMovie& movie, uint32_t type, const KM4FUuid* uuid, uint64
 void* KM4F_GetMovieBox(KM4FRoot* root, uint32_t id);
 void* KM4F_GetTrackBox(KM4FTrack* track, uint32_t id);
 
+// Whether a box has the name but for one byte, which is damaged then.
+constexpr bool IsMisspelled(uint32_t type, uint32_t name)
+{
+    const uint32_t difference = type ^ name;
+    return difference && (!(difference & 0x00FFFFFF) || !(difference & 0xFF00FFFF) || !(difference & 0xFFFF00FF) ||
+                          !(difference & 0xFFFFFF00));
+}
+
 // The boxes between the stream's position and an end: each is bounded by the end, and left behind by the next step.
 class KM4FBoxWalker
 {
@@ -188,6 +196,8 @@ public:
     KM4FBoxWalker(KM4FMovie& movie, uint64_t end) : m_movie(movie), m_end(end) {}
     // False at the end, or at a box that cannot be read or does not fit.
     bool Next(KM4FBoxHeader& box);
+    // Whether the boxes so far are all.
+    bool IsAtEnd() const { return m_next >= m_end; }
     // Goes on with what the box handed out last holds, instead of passing over it.
     void Enter() { m_next = 0; }
 

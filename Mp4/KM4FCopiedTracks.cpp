@@ -145,7 +145,7 @@ constexpr uint32_t kSoundWithMarks[] = {FourCC("mlpa"), FourCC("ac-4"), FourCC("
 // Told by the kind of the entries: their codes alone may be those of another kind.
 std::optional<KM4FCopiedRole> FindRole(const KM4FTrackInfo& info)
 {
-    if (VisualEntry(info.track))
+    if (VisualEntry(info.track) && info.handlerKind != KM4FHandlerAuxiliary)
         return KM4FCopiedRole::Video;
     if (AudioEntry(info.track))
         return KM4FCopiedRole::Audio;

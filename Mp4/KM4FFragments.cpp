@@ -197,6 +197,7 @@ KM4FError ParseTrackRun(KM4FMovie& movie, const KM4FBoxHeader& box, KM4FFragment
         duration += uint64_t{samples.duration} * samples.count;
         i += samples.count;
     }
+    movie.isDamaged |= width && io.Remaining(); // more samples than were counted
     if (KM4FTrackExtends* extends = FindTrackExtends(movie.root->moov.get(), state.trackId);
         extends && extends->nextDecodeTime)
         *extends->nextDecodeTime += duration;
@@ -240,8 +241,10 @@ KM4FError PlaceFragment(KM4FMovie& movie, const KM4FBoxHeader& box, const KM4FFr
 KM4FError ParseTrackFragment(KM4FMovie& movie, const KM4FBoxHeader& header, KM4FFragmentState& state)
 {
     KM4FBoxWalker children(movie, header.end);
+    state.trackId = 0;
     for (KM4FBoxHeader box; children.Next(box);)
     {
+        movie.isDamaged |= IsMisspelled(box.type, FourCC("trun")) || IsMisspelled(box.type, FourCC("tfdt"));
         if (box.type == FourCC("tfhd"))
             KM4F_TRY(ParseTrackFragmentHeader(movie, box, state));
         else if (box.type == FourCC("tfdt"))
@@ -249,6 +252,7 @@ KM4FError ParseTrackFragment(KM4FMovie& movie, const KM4FBoxHeader& header, KM4F
         else if (box.type == FourCC("trun"))
             KM4F_TRY(ParseTrackRun(movie, box, state));
     }
+    movie.isDamaged |= !children.IsAtEnd();
     return KM4F_Ok;
 }
 
@@ -260,11 +264,14 @@ KM4FError ParseMovieFragment(KM4FMovie& movie, const KM4FBoxHeader& header, cons
     state.moofStart = state.baseDataOffset = state.dataPosition = header.start;
     KM4FBoxWalker children(movie, header.end);
     for (KM4FBoxHeader box; children.Next(box);)
-        if (box.type == FourCC("traf"))
-        {
-            KM4F_TRY(ParseTrackFragment(movie, box, state));
-            state.baseDataOffset = state.dataPosition; // the next track's data follows, unless it says otherwise
-        }
+    {
+        movie.isDamaged |= IsMisspelled(box.type, FourCC("traf"));
+        if (box.type != FourCC("traf"))
+            continue;
+        KM4F_TRY(ParseTrackFragment(movie, box, state));
+        state.baseDataOffset = state.dataPosition; // the next track's data follows, unless it says otherwise
+    }
+    movie.isDamaged |= !children.IsAtEnd();
     return KM4F_Ok;
 }
 

@@ -31,6 +31,7 @@ constexpr NamedKind kHandlers[] = {
     {FourCC("strx"), KM4FHandlerStreamingExtension},
     {FourCC("sbtl"), KM4FHandlerText},
     {FourCC("text"), KM4FHandlerText},
+    {FourCC("auxv"), KM4FHandlerAuxiliary},
 };
 constexpr NamedKind kReferences[] = {
     {FourCC("hint"), KM4FReferenceHint},     {FourCC("cdsc"), KM4FReferenceDescription},
@@ -49,6 +50,11 @@ uint32_t TypeOf(std::span<const NamedKind> rows, uint32_t kind)
 {
     const auto row = std::ranges::find(rows, kind, &NamedKind::kind);
     return row == rows.end() ? 0 : row->type;
+}
+
+bool IsShown(uint32_t handlerKind)
+{
+    return handlerKind == KM4FHandlerVideo || handlerKind == KM4FHandlerSound || handlerKind == KM4FHandlerSubpicture;
 }
 
 // Times and durations that outgrew 32 bits take the box to version 1; it never goes back.
@@ -368,6 +374,25 @@ constinit const KM4FBoxFunctions KM4FNmhdBox = KM4FDescribedBox<KM4FNullMediaHea
 constinit const KM4FBoxFunctions KM4FElstBox = KM4FDescribedBox<KM4FEditList>::Functions();
 constinit const KM4FBoxFunctions KM4FDrefBox = {nullptr, ParseDref, WriteDref, DrefSize};
 constinit const KM4FBoxFunctions KM4FTrefBox = {nullptr, ParseTref, WriteTref, TrefSize};
+
+bool MayBeShown(const KM4FTrack* track)
+{
+    const KM4FMediaInformation* minf = MediaInformation(track);
+    return HandlerKind(track) ? IsShown(HandlerKind(track)) : minf && (minf->vmhd || minf->smhd);
+}
+
+bool MayBeShown(std::span<const uint8_t> bytes)
+{
+    const auto find = [bytes](std::string_view type) {
+        return std::span(std::search(bytes.begin(), bytes.end(), type.begin(), type.end()), bytes.end());
+    };
+    constexpr size_t typeAt = 12; // of the handler, behind its box's name
+    const auto handler = find("hdlr");
+    if (handler.size() < typeAt + 4)
+        return true;
+    const uint32_t kind = KindOf(kHandlers, static_cast<uint32_t>(LoadBE(handler.data() + typeAt, 4)));
+    return kind ? IsShown(kind) : !find("vmhd").empty() || !find("smhd").empty();
+}
 
 KM4FError SetHandlerName(KM4FTrack* track, const char* name)
 {

@@ -35,17 +35,20 @@ KM4FError ParseTrakBox(KM4FMovie& movie, const KM4FBoxHeader& header, KM4FTrack*
 {
     if (header.type != FourCC("trak"))
         return KM4F_Ok;
-    ++movie.trackBoxes;
     KM4FTrack* track = InsertTrackSlot(movie, *movie.root, 0);
     // A damaged track is dropped; the movie opens without it.
     const KM4FError result = ParseChildren(movie, header, track, KM4FTrakChildren);
-    if (result || !track->tkhd)
-    {
-        movie.lostTrack |= MayBeShown(track);
+    const bool isLost = result || !track->tkhd;
+    if (!isLost && Handler(track))
+        return KM4F_Ok;
+    std::vector<uint8_t> bytes(header.end - header.start);
+    KM4F_TRY(Seek(&movie, header.start));
+    KM4F_TRY(ReadBytes(&movie, bytes.data(), static_cast<uint32_t>(bytes.size())));
+    const bool isMissed = MayBeShown(bytes);
+    movie.isDamaged |= isMissed;
+    if (isLost || !isMissed)
         RemoveTrack(movie, *movie.root, track);
-        return result == KM4F_OutOfMemory ? result : KM4F_Ok;
-    }
-    return KM4F_Ok;
+    return result == KM4F_OutOfMemory ? result : KM4F_Ok;
 }
 
 KM4FError WriteMoovChildren(KM4FMovie& movie)
@@ -190,18 +193,29 @@ bool IsQuickTimeTrack(const KM4FTrack* track)
            (dref && !dref->entries.empty() && dref->entries[0].kind == KM4FDataReferenceAlias);
 }
 
+// A box between fragments that is a damaged one, or stands there because the size of the box before it is wrong.
+bool IsLostFragment(uint32_t type)
+{
+    constexpr uint32_t inFragments[] = {FourCC("mfhd"), FourCC("traf"), FourCC("tfhd"), FourCC("trun")};
+    return IsMisspelled(type, FourCC("moof")) || std::ranges::find(inFragments, type) != std::end(inFragments) ||
+           (type && !IsPrintableFourCC(type));
+}
+
 KM4FError ParseBoxFile(KM4FMovie& movie)
 {
     movie.kind = KM4FFileMp4;
     KM4FBoxHeader file;
     SetBoxHeader(&file, FourCC("mp4 "), nullptr, 0, movie.fileSize, movie.fileSize);
     const auto unknown = [](KM4FMovie& inMovie, const KM4FBoxHeader& header, KM4FTrack*) {
+        const KM4FMoov* moov = inMovie.root->moov.get();
+        inMovie.isDamaged |= moov && moov->mvex && IsLostFragment(header.type);
         return MergeFileLevelUdta(inMovie, header);
     };
     KM4F_TRY(ParseChildren(movie, file, nullptr, KM4FFileChildren, unknown));
     KM4FRoot& root = *movie.root;
     if (!root.moov)
         return KM4F_Missing;
+    movie.isDamaged |= root.moov->mvex && Tell(&movie) != movie.fileSize; // fragments behind that aren't seen
     if (root.ftyp && root.ftyp->majorBrand == FourCC("qt  "))
         movie.kind = KM4FFileQuickTime;
     for (const auto& track : root.moov->tracks)

@@ -88,8 +88,7 @@ struct KM4FMovie : KM4FStream
     uint64_t fileSize = 0; // no track of a movie that is read can have more samples than this
     uint64_t fragmentSamples = 0;
     bool inCompressedHeader = false;
-    uint32_t trackBoxes = 0; // also of tracks that could not be read
-    bool lostTrack = false;  // one with pictures, sound or subpictures could not be read
+    bool isDamaged = false; // some of what is seen or heard could not be read
 };
 
 struct KM4FMovieSize

@@ -60,6 +60,7 @@ enum KM4FHandlerKind : uint32_t
     KM4FHandlerInterleaved = 13, // AVI input only
     KM4FHandlerStreamingExtension = 14,
     KM4FHandlerText = 15,
+    KM4FHandlerAuxiliary = 16, // pictures that aren't seen, such as depth
 };
 
 enum KM4FDataReferenceKind : uint32_t

@@ -207,9 +207,9 @@ private:
     std::vector<KM4FPartPlan> m_plans;
 };
 
-// Where the box of a track is damaged, or the one before it, the track is never seen as one. Its head still stands
-// there.
-static uint32_t CountTrackHeads(KM4FMovie* film)
+// Tracks with something to show, by their heads alone: where the box of a track is damaged, or the one before it, the
+// track is never seen as one.
+static ptrdiff_t CountShownHeads(KM4FMovie* film)
 {
     KM4FBoxHeader box;
     for (Seek(film, 0); box.type != FourCC("moov"); Seek(film, box.end))
@@ -220,18 +220,18 @@ static uint32_t CountTrackHeads(KM4FMovie* film)
     Seek(film, begin);
     ReadBytes(film, tables.data(), static_cast<uint32_t>(tables.size()));
 
-    constexpr std::ptrdiff_t parentType = 4; // in front of the head
-    uint32_t count = 0;
-    for (const uint8_t size : {0x5C, 0x68})
+    constexpr std::string_view head = "tkhd";
+    constexpr ptrdiff_t parentType = 8; // in front of that
+    ptrdiff_t count = 0;
+    const auto next = [&](auto from) { return std::search(from, tables.end(), head.begin(), head.end()); };
+    for (auto at = next(tables.begin()), after = at; at != tables.end(); at = after)
     {
-        const uint8_t head[] = {0, 0, 0, size, 't', 'k', 'h', 'd'};
-        for (auto at = tables.begin();
-             (at = std::search(at, tables.end(), std::begin(head), std::end(head))) != tables.end(); ++at)
-        {
-            // Some editors leave what they have taken out as free space.
-            count += at - tables.begin() >= parentType && !std::equal(at - parentType, at, "free") &&
-                     !std::equal(at - parentType, at, "skip");
-        }
+        after = next(at + 1);
+        // Some editors leave what they have taken out as free space.
+        const auto isParent = [&](const char* type) {
+            return at - tables.begin() >= parentType && std::equal(type, type + 4, at - parentType);
+        };
+        count += !isParent("free") && !isParent("skip") && MayBeShown(std::span(at, after));
     }
     return count;
 }
@@ -253,15 +253,17 @@ KM4FError KM4FRemuxContext::OpenSource(const void* inputPath)
 
     bool isFilm = false;
     bool hasSound = false;
-    bool isDamaged = source->lostTrack || CountTrackHeads(source) > source->trackBoxes;
-    for (const auto& track : source->root->moov->tracks)
+    const auto& tracks = source->root->moov->tracks;
+    const auto mayBeShown = [](const auto& track) { return MayBeShown(track.get()); };
+    bool isDamaged = source->isDamaged || CountShownHeads(source) > std::ranges::count_if(tracks, mayBeShown);
+    for (const auto& track : tracks)
     {
         KM4FTrackInfo info;
         // Not one with the ID of another.
         const bool isRead = !KM4F_GetTrackInfo(source, track->tkhd->trackId, &info) && info.track == track.get();
         const KM4FSampleTable* tables = SampleTable(track.get());
         const bool isEmpty = tables && tables->stsz && !tables->stsz->sampleCount;
-        isDamaged |= !isEmpty && MayBeShown(track.get()) && (!isRead || !info.handlerKind);
+        isDamaged |= !isEmpty && mayBeShown(track) && (!isRead || !info.handlerKind);
         isFilm |= info.handlerKind == KM4FHandlerVideo;
         hasSound |= info.handlerKind == KM4FHandlerSound && info.sampleCount;
         if (isRead && !isDamaged)
@@ -280,7 +282,8 @@ KM4FError KM4FRemuxContext::OpenSource(const void* inputPath)
     for (uint32_t i = 0; !GetChapter(source, i, &chapter); ++i)
         if (chapter.startTime / (kNanoseconds / kChapterUnit) <= kLongestSeconds)
             m_chapters.push_back(chapter);
-    return m_tracks.empty() ? KM4F_Unsupported : KM4F_Ok;
+    const auto hasSamples = [](const KM4FRemuxTrack& track) { return track.first <= track.last; };
+    return std::ranges::any_of(m_tracks, hasSamples) ? KM4F_Ok : KM4F_Unsupported;
 }
 
 KM4FError KM4FRemuxContext::AddSourceTrack(const KM4FTrackInfo& info)
@@ -293,6 +296,9 @@ KM4FError KM4FRemuxContext::AddSourceTrack(const KM4FTrackInfo& info)
     const KM4FSampleTable& tables = *SampleTable(info.track);
     if (!track.codec || !tables.stts || !tables.stsz || !tables.stsc || !tables.stco || !info.timescale)
         return KM4F_Missing;
+    const bool hasEmptySound = tables.packet.frames && !tables.packet.bytes; // of no channel
+    if (hasEmptySound || std::max(info.timescale, m_info.timescale) > INT32_MAX)
+        return KM4F_Malformed;
     // Steps back in time. Fragments may leave gaps that long, and behind the last sample it makes no difference.
     const std::span<const KM4FRun> steps(tables.stts->entries);
     if (!m_source->root->moov->mvex && std::ranges::any_of(steps, [&](const KM4FRun& run) {

@@ -266,7 +266,8 @@ KM4FError ParseEntry(KM4FMovie& movie, const KM4FBoxHeader& header, KM4FTrack* t
     const bool hasOwnConfig = entry.fourcc >> 16 == FourCC("ms  ") >> 16 || entry.fourcc == FourCC(".mp3");
     bool recognised = false;
     KM4FBoxWalker children(movie, header.end);
-    for (KM4FBoxHeader box; children.Next(box);)
+    KM4FBoxHeader box;
+    while (children.Next(box))
     {
         if (box.type == FourCC("wave"))
         {
@@ -288,6 +289,8 @@ KM4FError ParseEntry(KM4FMovie& movie, const KM4FBoxHeader& header, KM4FTrack* t
         KM4F_TRY(ParseConfig(movie, box, kAudioConfigs, place, row->id));
         recognised |= !Contains(kAudioUnrecognised, row->id);
     }
+    // Where the size of the entry is wrong, its copy would be a part that no player opens.
+    movie.isDamaged |= box.end > header.end && (box.type == FourCC("wave") || MatchConfig(kAudioConfigs, box));
     return recognised || hasOwnConfig ? KM4F_Ok : KeepExtraBytes(movie, io.Position(), header.end, entry.extra);
 }
 
@@ -361,6 +364,7 @@ template <class Function> void WithEntries(KM4FSampleDescriptions& stsd, uint32_
     {
     case KM4FHandlerVideo:
     case KM4FHandlerInterleaved:
+    case KM4FHandlerAuxiliary:
         return function(stsd.visual, std::span(kVisualConfigs));
     case KM4FHandlerSound:
         return function(stsd.audio, std::span(kAudioConfigs));

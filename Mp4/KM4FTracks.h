@@ -33,23 +33,10 @@ inline uint32_t HandlerKind(const KM4FTrack* track)
     auto* handler = Handler(track);
     return handler ? handler->kind : KM4FHandlerUnknown;
 }
-// Whether a track has pictures, sound or subpictures, as far as a damaged one tells.
-inline bool MayBeShown(const KM4FTrack* track)
-{
-    switch (HandlerKind(track))
-    {
-    case KM4FHandlerUnknown: {
-        auto* minf = MediaInformation(track);
-        return !Handler(track) || (minf && (minf->vmhd || minf->smhd));
-    }
-    case KM4FHandlerVideo:
-    case KM4FHandlerSound:
-    case KM4FHandlerSubpicture:
-        return true;
-    default:
-        return false;
-    }
-}
+// Whether a track has pictures, sound or subpictures for its viewer.
+bool MayBeShown(const KM4FTrack* track);
+// The same of one that can't be read, by its bytes: in doubt it has.
+bool MayBeShown(std::span<const uint8_t> bytes);
 inline uint32_t SampleCount(const KM4FTrack* track)
 {
     auto* stbl = SampleTable(track);

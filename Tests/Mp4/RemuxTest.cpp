@@ -710,6 +710,38 @@ TEST(Mp4Split, ChaptersGoWhereTheyStart)
     EXPECT_EQ(chapters("part1"), "At 3 as 0;At 5 as 2;");
 }
 
+// Players show a film whatever happened to its timecodes, and nobody sees its depth.
+TEST(Mp4Split, OnlyTracksThatAreMissedMustBeWhole)
+{
+    struct Case
+    {
+        const char* handler;
+        const char* mediaHeader;
+        bool isCutOff; // the track's head
+        KM4FError result;
+    };
+    for (const Case& c : {Case{"tmcd", "gmhd", true, KM4F_Ok}, Case{"auxv", "vmhd", false, KM4F_Ok},
+                          Case{"auxv", "vmhd", true, KM4F_Ok}, Case{"vide", "vmhd", true, KM4F_Malformed},
+                          Case{"none", "vmhd", true, KM4F_Malformed}})
+        for (const char* entry : {"avc1", "hvc1"})
+        {
+            Split split;
+            WriteTracks(split, 1000, {{AvcParams(), 512, 25, 0}, {AacParams(), 1024, 1, 0}, {AvcParams(), 512, 25, 0}});
+            std::string& film = split["source"];
+            film.replace(film.rfind("vide"), 4, c.handler);
+            film.replace(film.rfind("vmhd"), 4, c.mediaHeader);
+            film.replace(film.rfind("avc1"), 4, entry);
+            if (c.isCutOff)
+                film[film.rfind("tkhd") - 1] = 40;
+            split.limits = {3100};
+            EXPECT_EQ(split.Run("source"), c.result) << c.handler << " " << entry;
+            for (const std::string& part : split.parts)
+            {
+                EXPECT_EQ(KM4F_GetTrackCount(OpenMovie(split, part.c_str())->root.get()), 2u) << c.handler;
+            }
+        }
+}
+
 TEST(Mp4Split, ReportsWhatWentWrong)
 {
     struct Case
@@ -758,6 +790,17 @@ TEST(Mp4Split, ReportsWhatWentWrong)
          KM4F_Malformed, 0},
         {"a track whose box is too short", [](Split& s) { s["source"][s["source"].rfind("trak") - 1] ^= 32; },
          KM4F_Missing, 0},
+        {"a handler that is cut off", [](Split& s) { s["source"][s["source"].rfind("hdlr") - 1] = 13; }, KM4F_Malformed,
+         0},
+        {"a description that is cut off", [](Split& s) { s["source"][s["source"].rfind("mp4a") - 1] = 60; },
+         KM4F_Malformed, 0},
+        {"a clock beyond all", [](Split& s) { s["source"][s["source"].find("mvhd") + 16] = '\xFF'; }, KM4F_Malformed,
+         0},
+        {"no samples",
+         [](Split& s) {
+             WriteTracks(s, 1000, {{AvcParams(), 512, 0, 0}});
+         },
+         KM4F_Unsupported, 0},
         {"tracks without headers", replace("tkhd", "tkhe"), KM4F_Malformed, 0},
         {"tracks without descriptions", replace("stsd", "stse"), KM4F_Malformed, 0},
         {"a step back in time", [](Split& s) { s["source"].replace(s["source"].find("stts") + 16, 4, 4, '\xFF'); },

@@ -368,6 +368,30 @@ TEST(Mp4Fragments, BecomePartOfTheTables)
     EXPECT_EQ(SampleCount(KM4F_FindTrack(OpenMovie(files, "movie", KM4FOpenScan)->root.get(), 1)), 0u);
 }
 
+// A bit of the name or size of any box: the file isn't opened, the movie says so, or all samples are there.
+TEST(Mp4Fragments, DamageIsNoticed)
+{
+    std::string film = FragmentedHeader(false);
+    const size_t start = film.size();
+    for (const char* data : {"AAABBBCCC", "DDDEEEFFF", "GGGHHHIII"})
+        film += Box("moof", Box("mfhd", Big(0, 8)) + Track(1, 0x20000, "", SampleRun(0x200, 2, Big(3, 4) + Big(3, 4))) +
+                                Track(2, 0x20000, "", SampleRun(0, 1, ""))) +
+                Box("mdat", data);
+    for (const char* name : {"moof", "mfhd", "traf", "tfhd", "trun", "mdat"})
+        for (size_t at = start; (at = film.find(name, at)) != std::string::npos; ++at)
+            for (size_t byte = at - 4; byte < at + 4; ++byte)
+                for (const int bit : {1, 4, 32, 128}) // 16 makes a moof a moov, which live streams repeat
+                {
+                    MemoryFiles files;
+                    files["movie"] = film;
+                    files["movie"][byte] = static_cast<char>(film[byte] ^ bit);
+                    const MoviePtr movie = OpenMovie(files, "movie");
+                    const auto count = [&](uint32_t id) { return ReadAll(movie.get(), id).size(); };
+                    EXPECT_TRUE(!movie || movie->isDamaged || (count(1) == 6 && count(2) == 3))
+                        << name << " " << byte << " " << bit;
+                }
+}
+
 TEST(Mp4Fragments, ErrorsAreReported)
 {
     const std::string header = FragmentedHeader(true);
