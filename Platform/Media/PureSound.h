@@ -26,7 +26,7 @@ public:
     double MostBits() const { return m_mostBits; }     // with more in a channel, a value would be cut off
     double UsableBits() const { return m_usableBits; } // that each heard channel can use
     // With so few bits as a pure channel has, another one would suffer.
-    bool IsMixed(double channelBits) const { return m_mostBits < std::min(channelBits, m_largestBits / 2); }
+    bool IsMixed(double channelBits) const { return m_mostBits < std::min(channelBits, m_largestBits) / 2; }
 
 private:
     static constexpr size_t FrameSize = 1024;
