@@ -59,7 +59,7 @@ const ParallelSoundEncoder::CodecRow* ParallelSoundEncoder::FindRow(const AVCode
 {
     static constexpr CodecRow rows[] = {
         {AV_CODEC_ID_MP3, 768, 40, JoinMp3}, // 20 s at 44100 Hz
-        {AV_CODEC_ID_AAC, 432, 96, JoinAac}, // 10 s
+        {AV_CODEC_ID_AAC, 432, 40, JoinAac}, // 10 s
     };
     const CodecRow* const row = std::ranges::find(rows, codec.codec_id, &CodecRow::codec);
     return row != std::end(rows) && codec.ch_layout.nb_channels <= 2 ? row : nullptr;

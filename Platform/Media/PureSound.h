@@ -17,19 +17,23 @@ class PureSound
 {
 public:
     // A packet of AAC holds a frame together with the one before it. Frames of floating-point planes, in their order.
-    void Look(const AVFrame& frame);
-    // bits: of the whole packet. They go to the channels that aren't silent.
-    bool IsPure(double bits) const;
-    // More make no difference, if all channels are like the one that can use least.
-    double UsableBits() const { return m_heardChannels ? m_usableBits * m_heardChannels : 0; }
+    // cutoff: in Hz; what is above it isn't coded.
+    void Look(const AVFrame& frame, int cutoff);
+
+    // Of that packet. The library gives all channels the same bits.
+    int HeardChannels() const { return m_heardChannels; } // that aren't silent
+    bool IsLoud() const { return m_mostBits < INFINITY; }
+    double MostBits() const { return m_mostBits; }     // with more in a channel, a value would be cut off
+    double UsableBits() const { return m_usableBits; } // that each heard channel can use
+    // With so few bits as a pure channel has, another one would suffer.
+    bool IsMixed(double channelBits) const { return m_mostBits < std::min(channelBits, m_largestBits) / 2; }
 
 private:
     static constexpr size_t FrameSize = 1024;
 
-    void LookAt(const std::vector<float>& sound);
+    void LookAt(const std::vector<float>& sound, size_t lines);
 
-    double m_pureBits = INFINITY; // the usable bits of the loud channels
-    double m_usableBits = INFINITY;
+    double m_mostBits = INFINITY, m_usableBits = INFINITY, m_largestBits = 0;
     int m_heardChannels = 0;
 
     std::vector<std::vector<float>> m_channels; // two frames of each

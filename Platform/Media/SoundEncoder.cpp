@@ -1,5 +1,7 @@
 #include "SoundEncoder.h"
 
+#include "SoundJoints.h"
+
 #include <algorithm>
 #include <cmath>
 #include <span>
@@ -37,6 +39,15 @@ int64_t GetAacBitrate(double quality, int channels, int sampleRate)
 {
     const double bitrate = WorstAacBitrate * std::pow(BestAacBitrate / WorstAacBitrate, std::min(quality, 1.0));
     return std::llround(bitrate * channels * std::min(sampleRate / 44100.0, 1.0));
+}
+
+// In Hz. The library chooses much the same by the bitrate, but anew for each frame.
+int GetAacCutoff(int64_t bitrate, int sampleRate)
+{
+    const auto rate = static_cast<double>(bitrate); // of one channel
+    const double cutoff =
+        std::min({std::max(rate / 5, rate * 15 / 32 - 5500), 3000 + rate / 4, 12000 + rate / 16}) * 1.1;
+    return static_cast<int>(std::min({cutoff, 22000.0, sampleRate / 2.0}));
 }
 
 template <class Distance> int FindNearest(const int* values, int wanted, Distance distance)
@@ -116,6 +127,8 @@ void SetRate(AVCodecContext& context, const SoundEncoderSettings& settings, cons
         av_opt_set(context.priv_data, "aac_coder", "fast", 0);
         for (const char* const tool : {"aac_is", "aac_pns", "aac_tns"})
             av_opt_set_int(context.priv_data, tool, 0, 0);
+        context.cutoff = GetAacCutoff(context.bit_rate / channels, context.sample_rate);
+        context.flags |= AV_CODEC_FLAG_BITEXACT; // nothing but sound in a packet
     }
     if (!row.bitrates.empty())
     {
@@ -163,7 +176,9 @@ void SoundEncoder::Close()
     m_codec.reset();
     m_demand = {};
     m_pureSound = {};
-    m_pureCodec.reset();
+    m_mixedCodec.reset();
+    m_correction = 1;
+    m_isBeforeAttack = false;
     m_missed = {};
     m_lastFrames.clear();
     m_chain.Reset();
@@ -209,6 +224,8 @@ HRESULT SoundEncoder::Open(const SoundEncoderSettings& settings, const SoundForm
             {
                 m_codec = std::move(context);
                 m_bitrate = m_codec->bit_rate;
+                if (m_codec->codec_id == AV_CODEC_ID_AAC)
+                    m_codec->flags |= AV_CODEC_FLAG_QSCALE; // leaves the rate control to EncodeAac
                 m_chain =
                     SoundChain(Format(), settings.mix, m_codec->frame_size ? m_codec->frame_size : settings.frameSize);
                 return S_OK;
@@ -296,49 +313,56 @@ HRESULT SoundEncoder::Encode(const AVFrame* frame)
 // same windows, so their packets fit together.
 std::deque<PacketPtr> SoundEncoder::EncodeAac(const AVFrame* frame)
 {
-    const double frameBits = static_cast<double>(m_codec->frame_size) / m_codec->sample_rate;
-    const bool isPure = m_pureSound.IsPure(static_cast<double>(m_bitrate) * frameBits);
-    if (isPure && !m_pureCodec)
-        OpenPureCodec();
-    AVCodecContext& codec = isPure ? *m_pureCodec : *m_codec;
-    // A frame that can't use its bits must not make the library's rate control give the next ones more.
-    const auto rest = [&](bool rests) {
-        m_codec->flags = rests ? m_codec->flags | AV_CODEC_FLAG_QSCALE : m_codec->flags & ~AV_CODEC_FLAG_QSCALE;
-        m_codec->global_quality = rests ? 600 : 0; // the library's most exact one
-    };
-    rest(true);
-    for (size_t missed = std::min(std::exchange(m_missed[isPure], 0), m_lastFrames.size()); missed > 0; --missed)
+    const int channels = m_codec->ch_layout.nb_channels;
+    const double usualBits = static_cast<double>(m_bitrate) * m_codec->frame_size / m_codec->sample_rate;
+    const double share = 1.0 / std::max(1, m_pureSound.HeardChannels());
+    const bool isMixed = m_pureSound.IsMixed(usualBits * share);
+    if (isMixed && !m_mixedCodec)
+        OpenMixedCodec();
+    AVCodecContext& codec = isMixed ? *m_mixedCodec : *m_codec;
+    for (size_t missed = std::min(std::exchange(m_missed[isMixed], 0), m_lastFrames.size()); missed > 0; --missed)
         Send(codec, m_lastFrames[m_lastFrames.size() - missed].get());
-    ++m_missed[!isPure];
-    if (frame)
-    {
-        // The library gives all frames much the same, but reads the bitrate for each anew. It is one frame behind.
-        m_codec->bit_rate = std::llround(static_cast<double>(m_bitrate) * m_demand.ShareOfFrameBefore(*frame));
-        rest(static_cast<double>(m_codec->bit_rate) * frameBits > m_pureSound.UsableBits());
-    }
+    ++m_missed[!isMixed];
+    if (!frame)
+        return Send(codec, nullptr);
+
+    // The library reads the bitrate for each frame anew. It is one frame behind.
+    constexpr double MostChannelBits = 5700; // the format has 6144
+    const double bits = usualBits * m_demand.ShareOfFrameBefore(*frame), channelBits = bits * share * m_correction;
+    // An attack has short windows, where the largest values are far smaller.
+    const double mostBits = std::min(MostChannelBits, m_isBeforeAttack ? INFINITY : m_pureSound.MostBits());
+    m_codec->bit_rate =
+        std::llround(std::min(channelBits, mostBits) * channels * static_cast<double>(m_bitrate) / usualBits);
+    // How exact it thinks it can be, which decides on how the bands share the bits. Found by measuring.
+    m_codec->global_quality = channelBits > m_pureSound.UsableBits() / (m_pureSound.IsLoud() ? 6 : 1) ? 40 : 200;
     std::deque<PacketPtr> packets = Send(codec, frame);
-    if (frame)
+    if (!packets.empty())
     {
-        constexpr size_t LeadIn = 8;
-        m_lastFrames.push_back(NewFrame());
-        Check(av_frame_ref(m_lastFrames.back().get(), frame));
-        if (m_lastFrames.size() > LeadIn)
-            m_lastFrames.pop_front();
-        m_pureSound.Look(*frame);
+        constexpr unsigned StartSequence = 1;
+        m_isBeforeAttack = GetAacWindow(*packets.back()).value_or(0) >> 1 == StartSequence;
+        if (!isMixed && channelBits < std::min(mostBits, m_pureSound.UsableBits()))
+            m_correction = std::clamp(
+                m_correction * std::clamp(std::pow(bits / 8 / packets.back()->size, 0.25), 0.9, 1.1), 0.25, 2.0);
     }
+    constexpr size_t LeadIn = 8;
+    m_lastFrames.push_back(NewFrame());
+    Check(av_frame_ref(m_lastFrames.back().get(), frame));
+    if (m_lastFrames.size() > LeadIn)
+        m_lastFrames.pop_front();
+    m_pureSound.Look(*frame, m_codec->cutoff);
     return packets;
 }
 
-void SoundEncoder::OpenPureCodec()
+void SoundEncoder::OpenMixedCodec()
 {
-    m_pureCodec = NewCodec(m_codec->codec);
-    m_pureCodec->sample_rate = m_codec->sample_rate;
-    m_pureCodec->sample_fmt = m_codec->sample_fmt;
-    m_pureCodec->time_base = m_codec->time_base;
-    m_pureCodec->flags = AV_CODEC_FLAG_GLOBAL_HEADER;
-    m_pureCodec->bit_rate = m_bitrate;
-    Check(av_channel_layout_copy(&m_pureCodec->ch_layout, &m_codec->ch_layout));
-    Check(avcodec_open2(m_pureCodec.get(), nullptr, nullptr));
+    m_mixedCodec = NewCodec(m_codec->codec);
+    m_mixedCodec->sample_rate = m_codec->sample_rate;
+    m_mixedCodec->sample_fmt = m_codec->sample_fmt;
+    m_mixedCodec->time_base = m_codec->time_base;
+    m_mixedCodec->flags = AV_CODEC_FLAG_GLOBAL_HEADER;
+    m_mixedCodec->bit_rate = m_bitrate;
+    Check(av_channel_layout_copy(&m_mixedCodec->ch_layout, &m_codec->ch_layout));
+    Check(avcodec_open2(m_mixedCodec.get(), nullptr, nullptr));
 }
 
 HRESULT SoundEncoder::Take(PacketPtr* packet)

@@ -63,7 +63,7 @@ public:
 private:
     HRESULT Encode(const AVFrame* frame);
     std::deque<PacketPtr> EncodeAac(const AVFrame* frame);
-    void OpenPureCodec();
+    void OpenMixedCodec();
     HRESULT EncodeWithinMargins(const AVFrame& frame);
     FramePtr MakeSilence(int64_t time) const;
 
@@ -72,9 +72,11 @@ private:
     int64_t m_bitrate = 0;
     BitDemand m_demand;
     PureSound m_pureSound;               // in the next packet of AAC
-    CodecPtr m_pureCodec;                // for pure sound, once it came
-    std::array<size_t, 2> m_missed = {}; // frames that m_codec and m_pureCodec didn't get, as the other's turn was
+    CodecPtr m_mixedCodec;               // for pure sound beside other, once it came
+    std::array<size_t, 2> m_missed = {}; // frames that m_codec and m_mixedCodec didn't get, as the other's turn was
     std::deque<FramePtr> m_lastFrames;   // for the lead-in when their turn comes
+    double m_correction = 1;             // of the bits that m_codec is given, for it takes more or fewer
+    bool m_isBeforeAttack = false;
     std::deque<PacketPtr> m_ready;
     int64_t m_end = AV_NOPTS_VALUE; // of the frames between the margins so far
 };

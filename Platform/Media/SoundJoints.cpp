@@ -13,18 +13,6 @@ unsigned ReadBits(const AVPacket& packet, int first, int count)
     return value;
 }
 
-// Sequence and shape. None where the frame begins with another element, or its channels have windows of their own.
-std::optional<unsigned> GetAacWindow(const AVPacket& frame)
-{
-    constexpr unsigned SingleChannel = 0, ChannelPair = 1;
-    const unsigned element = ReadBits(frame, 0, 3);
-    if (element == SingleChannel)
-        return ReadBits(frame, 16, 3);
-    if (element == ChannelPair && ReadBits(frame, 7, 1))
-        return ReadBits(frame, 9, 3);
-    return std::nullopt;
-}
-
 // A frame is a header, side information and room for main data. Its own main data begin in the room of the frames
 // before it: the reservoir.
 class Mp3Frame
@@ -73,6 +61,17 @@ std::vector<uint8_t*> FindReservoir(std::span<AVPacket* const> frames, size_t si
     return bytes;
 }
 } // namespace
+
+std::optional<unsigned> GetAacWindow(const AVPacket& frame)
+{
+    constexpr unsigned SingleChannel = 0, ChannelPair = 1;
+    const unsigned element = ReadBits(frame, 0, 3);
+    if (element == SingleChannel)
+        return ReadBits(frame, 16, 3);
+    if (element == ChannelPair && ReadBits(frame, 7, 1))
+        return ReadBits(frame, 9, 3);
+    return std::nullopt;
+}
 
 // The halves of two frames that overlap add up to the sound only where their windows fit.
 std::optional<size_t> JoinAac(std::span<AVPacket* const> earlier, std::span<AVPacket* const> later)

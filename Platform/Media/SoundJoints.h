@@ -12,6 +12,9 @@ namespace Media
 // encoder: the last one that will do, for which it has had the longest lead-in. None: there is no clean joint.
 using JoinFunction = std::optional<size_t>(std::span<AVPacket* const> earlier, std::span<AVPacket* const> later);
 
+// Sequence and shape. None where the frame begins with another element, or its channels have windows of their own.
+std::optional<unsigned> GetAacWindow(const AVPacket& frame);
+
 JoinFunction JoinAac; // of one or two channels
 JoinFunction JoinMp3; // changes the earlier frames in front of the joint
 } // namespace Media
