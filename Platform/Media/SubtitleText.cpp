@@ -117,7 +117,7 @@ std::string SubtitleText::Encode(const std::vector<std::string>& lines)
     std::vector<std::string> seen;
     for (const std::string_view line : lines)
     {
-        if (text.IsFull())
+        if (styled.IsFull())
             break;
         const std::string_view readable = line.substr(FindField(line, Text));
         std::string plain = RemoveTags(readable);
