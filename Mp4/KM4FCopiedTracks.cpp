@@ -221,6 +221,12 @@ bool StartsAtAnySample(const KM4FTrackInfo& info)
     return (descriptor->decoderInfo[0] << 8 | descriptor->decoderInfo[1]) >> 5 != usac;
 }
 
+bool NeedsSampleBefore(const KM4FTrackInfo& info)
+{
+    constexpr uint32_t vorbis = 0xDD;
+    return FindRole(info) == KM4FCopiedRole::Audio && info.objectType == vorbis;
+}
+
 bool NeedsSeveralDescriptions(const KM4FTrack* track)
 {
     const KM4FSampleToChunkTable* stsc = SampleTable(track)->stsc.get();

@@ -28,6 +28,8 @@ bool IsCopied(const KM4FTrackInfo& info);
 const KM4FCopiedCodec* FindCodec(const KM4FTrackInfo& info);
 // Sound of most codecs does, whatever its marks say: careless writers mark the first sample alone.
 bool StartsAtAnySample(const KM4FTrackInfo& info);
+// Decoders of Vorbis give nothing for their first sample.
+bool NeedsSampleBefore(const KM4FTrackInfo& info);
 KM4FAc3Config Ac3FromSyncframe(std::span<const uint8_t> frame);
 // A part has the first sample description only; samples that need another could not be decoded from it.
 bool NeedsSeveralDescriptions(const KM4FTrack* track);

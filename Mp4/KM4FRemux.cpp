@@ -499,7 +499,8 @@ KM4FError KM4FRemuxContext::FindJoin(const KM4FRemuxTrack& track, int64_t time, 
         return KM4F_Ok;
     if (!SampleTable(track.info.track)->ctts)
         time = at.NextPresentation(); // all that this part has begins before the cut
-    for (uint32_t number = flushed.sampleNumber;; --number)
+    const uint32_t before = NeedsSampleBefore(track.info) && flushed.sampleNumber > track.first;
+    for (uint32_t number = flushed.sampleNumber - before;; --number)
     {
         const uint32_t sync = FindSyncBackward(track.info.track, number);
         number = sync > number ? track.first : std::max(sync, track.first);
