@@ -102,6 +102,6 @@ void PureSound::LookAt(const std::vector<float>& sound, size_t lines)
     m_usableBits = std::min(m_usableBits, bits);
     m_largestBits = std::max(m_largestBits, bits);
     if (peak > FinestStep * MostSteps)
-        m_mostBits = std::min(m_mostBits, 0.8 * bits); // for this is an estimate
+        m_mostBits = std::min(m_mostBits, 0.6 * bits); // for this is an estimate
 }
 } // namespace Media
