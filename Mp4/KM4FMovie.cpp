@@ -215,7 +215,8 @@ KM4FError ParseBoxFile(KM4FMovie& movie)
     KM4FRoot& root = *movie.root;
     if (!root.moov)
         return KM4F_Missing;
-    movie.isDamaged |= root.moov->mvex && Tell(&movie) != movie.fileSize; // fragments behind that aren't seen
+    constexpr uint64_t smallestBox = 8; // fragments behind what can't be read aren't seen
+    movie.isDamaged |= root.moov->mvex && Tell(&movie) + smallestBox <= movie.fileSize;
     if (root.ftyp && root.ftyp->majorBrand == FourCC("qt  "))
         movie.kind = KM4FFileQuickTime;
     for (const auto& track : root.moov->tracks)
