@@ -168,6 +168,7 @@ void CTargetFile::Close()
 
 HRESULT CTargetFile::Keep()
 {
+    MarkUnfinished(m_written.GetHandle(), false); // first: whoever replaces it at this moment sees one of both
     if (!IsThere())
         return HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND);
     if (!m_strReplacedPath.empty())
@@ -182,14 +183,30 @@ HRESULT CTargetFile::Replace()
     const auto before = std::filesystem::status(Utf8FromWide(m_strReplacedPath), ignored);
     if (std::filesystem::exists(before))
     {
-        const HANDLE earlier = m_replaced.GetHandle();
-        const bool isFinishedNow = m_bReplacesUnfinished && !IsUnfinished(earlier);
-        if (earlier && (isFinishedNow || !m_replaced.Has(m_strReplacedPath)))
+        if (!MayReplace(m_strReplacedPath))
             return HRESULT_FROM_WIN32(ERROR_FILE_EXISTS);
         std::filesystem::permissions(Utf8FromWide(m_strWrittenPath), before.permissions(), ignored);
+        // Another job may finish at this moment, so what comes out is looked at once more.
+        if (SwapFiles(m_strWrittenPath.c_str(), m_strReplacedPath.c_str()))
+        {
+            if (!MayReplace(m_strWrittenPath))
+            {
+                SwapFiles(m_strWrittenPath.c_str(), m_strReplacedPath.c_str());
+                return HRESULT_FROM_WIN32(ERROR_FILE_EXISTS);
+            }
+            DeleteFileW(m_strWrittenPath.c_str());
+            return S_OK;
+        }
     }
     return MoveFileExW(m_strWrittenPath.c_str(), m_strReplacedPath.c_str(), MOVEFILE_REPLACE_EXISTING) ? S_OK
                                                                                                        : LastResult();
+}
+
+// Is the file there still the one that was there at the beginning, and as unfinished as it was?
+bool CTargetFile::MayReplace(const std::wstring& path) const
+{
+    const HANDLE earlier = m_replaced.GetHandle();
+    return !earlier || (m_replaced.Has(path) && (!m_bReplacesUnfinished || IsUnfinished(earlier)));
 }
 
 HRESULT CTargetFile::KeepUnfinished()

@@ -68,6 +68,7 @@ public:
 
 private:
     HRESULT Replace();
+    bool MayReplace(const std::wstring& path) const;
     void Forget();
 
     std::wstring m_strWrittenPath;  // what Prepare made; empty when the path is no file of ours

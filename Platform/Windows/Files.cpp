@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <climits>
+#include <cstdio>
 #include <fcntl.h>
 #include <filesystem>
 #include <pwd.h>
@@ -386,9 +387,11 @@ bool IsSameFile(HANDLE file, LPCWSTR path)
            AreSame(ours, named);
 }
 
-void MarkUnfinished(HANDLE file)
+void MarkUnfinished(HANDLE file, bool isUnfinished)
 {
     struct flock mark = UnfinishedMark;
+    if (!isUnfinished)
+        mark.l_type = F_UNLCK;
     if (const auto object = ObjectOf<File>(file))
         fcntl(*object, F_OFD_SETLK, &mark);
 }
@@ -398,4 +401,9 @@ bool IsUnfinished(HANDLE file)
     struct flock mark = UnfinishedMark;
     const auto object = ObjectOf<File>(file);
     return object && fcntl(*object, F_OFD_GETLK, &mark) == 0 && mark.l_type != F_UNLCK;
+}
+
+bool SwapFiles(LPCWSTR one, LPCWSTR other)
+{
+    return renameat2(AT_FDCWD, NativePath(one).c_str(), AT_FDCWD, NativePath(other).c_str(), RENAME_EXCHANGE) == 0;
 }
