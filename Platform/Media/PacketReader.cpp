@@ -29,7 +29,8 @@ int64_t GetUntoldRunUp(const AVFormatContext& file, const AVStream& stream)
 {
     const AVCodecID codec = stream.codecpar->codec_id;
     const int rate = stream.codecpar->sample_rate;
-    if (codec == AV_CODEC_ID_OPUS && rate > 0 && file.nb_streams == 1 && av_match_name("matroska", file.iformat->name))
+    if (codec == AV_CODEC_ID_OPUS && !StartsBehindRunUp && rate > 0 && file.nb_streams == 1 &&
+        av_match_name("matroska", file.iformat->name))
         return av_rescale_q(stream.codecpar->initial_padding, {1, rate}, stream.time_base);
     if ((codec != AV_CODEC_ID_WMAV1 && codec != AV_CODEC_ID_WMAV2) || rate <= 0)
         return 0;

@@ -171,11 +171,12 @@ void AddColors(Description& filters, const PictureColors& from, const PictureCol
         // Dark and middling parts stay as they are; bright ones make room for those that are brighter still.
         const AVColorPrimaries primaries = from.primaries == AVCOL_PRI_UNSPECIFIED ? AVCOL_PRI_BT2020 : from.primaries;
         filters.Add("setparams=color_primaries=%d:color_trc=%d:colorspace=%d:range=tv,zscale=t=linear:npl=100,"
-                    "format=gbrpf32le,zscale=p=%d,tonemap=mobius:peak=10:desat=0,zscale=t=%d:m=%d:r=tv,format=yuv420p",
+                    "format=gbrpf32le,zscale=p=%d,tonemap=mobius:peak=10:desat=0,zscale=t=%d:m=%d:r=tv,format=yuv420p,"
+                    "setparams=colorspace=unknown",
                     primaries, from.transfer, from.matrix, AVCOL_PRI_BT709, to.transfer, to.matrix);
     }
     else if (const auto before = GetMatrixName(from.matrix), after = GetMatrixName(to.matrix); before != after)
-        filters.Add("colormatrix=%s:%s", before.data(), after.data());
+        filters.Add("colormatrix=%s:%s,setparams=colorspace=unknown", before.data(), after.data());
 }
 
 std::string Describe(const PictureSteps& steps, const PictureFormat& source)
@@ -556,6 +557,7 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
         const FramePtr picture(av_frame_clone(frame));
         if (!picture)
             throw std::bad_alloc();
+        picture->colorspace = AVCOL_SPC_UNSPECIFIED; // else newer scalers convert the colours, too
         if (picture->pts != AV_NOPTS_VALUE)
         {
             picture->pts -= FromMediaTime(m_start, timeBase);

@@ -169,7 +169,8 @@ private:
         picture.height = frame.height;
         picture.type = av_get_picture_type_char(frame.pict_type);
         picture.isInterlaced = Media::IsInterlaced(frame);
-        picture.rgb.resize(static_cast<size_t>(frame.width * frame.height * 3));
+        const size_t size = static_cast<size_t>(frame.width * frame.height * 3);
+        picture.rgb.resize(size + 64); // the scaler writes whole vectors, up to 32 bytes further
         matrix = frame.colorspace;
         const AVRational pixel = frame.sample_aspect_ratio;
         aspect = (pixel.num ? av_q2d(pixel) : 1) * frame.width / frame.height;
@@ -187,6 +188,7 @@ private:
         uint8_t* const lines[] = {picture.rgb.data()};
         const int sizes[] = {frame.width * 3};
         sws_scale(m_scaler.get(), frame.data, frame.linesize, 0, frame.height, lines, sizes);
+        picture.rgb.resize(size);
     }
     void ReadSound(const AVFrame& frame, double time, int stream)
     {

@@ -77,7 +77,6 @@ private:
         AVFrame& picture = *m_shown.frame;
         picture.pts = m_number;
         Duration(picture) = 1;
-        picture.colorspace = AVCOL_SPC_UNSPECIFIED; // the steps say what is done about it
         ThrowIfFailed(m_chain.Put(&picture, {1, 25}));
         int count = 1;
         for (++m_number; m_number < m_end && count < MostRepeats && !IsFollowingDue(); ++m_number)

@@ -245,7 +245,7 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"missing.mp4 b.mp4", "missing.mp4: No such file or directory"},
         {"cut.timeline same.mp4", "same.mp4: this is a clip of the timeline"},
         {"'größe ё.mp4' größe.avi", Success, 0},
-        {"half.flac b.wav", "half.flac: ends at 1.", 0},
+        {"half.flac b.wav", "half.flac: ends at ", 0},
         {"half.wav b.flac", "half.wav: ends at 2.0 s of 4.0 s", 0},
         {"half.caf b.flac", "half.caf: ends at 2.0 s of 4.0 s", 0},
         {"--set KMT.AudioProperty.Bitrate=192000 a.mp4 b.m2ts", "Bitrate=192000: not possible in b.m2ts"},

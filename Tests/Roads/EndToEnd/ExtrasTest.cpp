@@ -211,7 +211,7 @@ TEST(Colors, StayInRawPictures)
     const MediaFolder folder;
     const std::vector<std::string> names{"yuv420p.avi", "yuv420p.mkv", "yuv422p.avi", "yuv444p.avi",
                                          "yuyv422.avi", "uyvy422.mov", "nv12.mkv",    "gray.mkv",
-                                         "bgr24.avi",   "bgr0.avi",    "rgb24.mov",   "argb.mov"};
+                                         "bgr24.avi",   "bgra.avi",    "rgb24.mov",   "argb.mov"};
     for (const std::string& name : names)
         folder.Make(name, "-f lavfi -i color=red:s=64x48:r=25:d=0.08,drawbox=w=32:h=24:c=blue:t=fill -pix_fmt " +
                               name.substr(0, name.find('.')) + " -c:v rawvideo");

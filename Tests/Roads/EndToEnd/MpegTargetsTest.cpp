@@ -293,6 +293,10 @@ TEST(MpegTargets, CarryTheSoundAsAsked)
         folder.Make("film.mkv", std::string(TestPicture) + Sound +
                                     "-f lavfi -i \"aevalsrc=random(0)-0.5|sin(900*t)/2:s=48000:d=1.6\" -map 0 -map 2 "
                                     "-map 1 -c:v libx264 -c:a:0 pcm_s16le -c:a:1 ac3");
+    // With older versions of the tool the pictures begin 5 ms late, so a range shows the end of one more.
+    const bool isLate = std::stod(RunTool("ffprobe -v error -select_streams v -show_entries stream=start_time -of "
+                                          "csv=p=0 '" +
+                                          film + "'")) > 0;
     folder.Make("mute.mkv", std::string(TestPicture) + "-c:v libx264");
     folder.Make("low.mkv", std::string(TestPicture) + Sound + "-ar 22050 -c:v libx264 -c:a flac");
     const auto second = [](Conversions& conversions, LONG file) {
@@ -323,8 +327,7 @@ TEST(MpegTargets, CarryTheSoundAsAsked)
                     {"film.mkv", "lpcm.m2ts", MpegKind("BdCsesf") + SoundCoding("Lpcm"), sameSamples},
                     {"film.mkv", "copied.mpg", MpegKind("Dvd") + PassThrough, sameFrames, second},
                     {"film.mkv", "copied.m2ts", MpegKind("BdCsesf") + PassThrough, sameFrames, second},
-                    // Its pictures begin 5 ms late, so the range shows the end of one more.
-                    {"film.mkv", "range.mpg", {}, has("mpeg2video mp2", 31, 1), second, 0.2, 1.4},
+                    {"film.mkv", "range.mpg", {}, has("mpeg2video mp2", isLate ? 31 : 30, 1), second, 0.2, 1.4},
                     {"mute.mkv", "mute.mpg", {}, has("mpeg2video", 40, 0)},
                     {"low.mkv", "nothing to copy.mpg", SoundCoding("Ac3") + PassThrough, has("mpeg2video ac3", 40, 1)},
                     {"low.mkv", "vcd.mpg", MpegKind("Vcd") + PassThrough,

@@ -264,10 +264,10 @@ TEST(PictureStages, TakeEvenStepsFromRoundedTimes)
     const std::string bars =
         "color=s=320x32:r=60:d=1,format=gray,geq='255*between(X,4*N,4*N+16)',format=yuv420p,settb=1/60000";
     folder.Make("screen.mkv", "-f lavfi -i \"" + bars + "\"");
-    folder.Make("ntsc screen.mkv", "-f lavfi -i \"" + bars + ",setpts=N*1001\" -vsync passthrough");
+    folder.Make("ntsc screen.mkv", "-f lavfi -i \"" + bars + ",setpts=N*1001\" -fps_mode passthrough");
     // As a film on DVD: pictures of three and of two fields take turns.
     folder.Make("film.mkv", "-f lavfi -i \"" + bars +
-                                ",setpts='(floor(N/2)*5+mod(N,2)*3)*1001'\" -vsync passthrough -r 30000/1001");
+                                ",setpts='(floor(N/2)*5+mod(N,2)*3)*1001'\" -fps_mode passthrough -r 30000/1001");
     const auto steps = [](const std::set<LONG>& wanted) {
         return Shown([=](const Film& film) {
             std::set<LONG> taken;

@@ -3,9 +3,19 @@
 
 #include "Interfaces/KMTVideoDiscs.h"
 
+#include <regex>
+
 namespace
 {
 const Results Finished{"Finished"};
+
+// Newer versions of the DVD library greet each disc, whoever takes what they log.
+std::string GetPrinted()
+{
+    static const std::regex greeting("libdvdread: Encrypted DVD support unavailable[^:]*"
+                                     "libdvdread: Setting up builtin libdvdread implementation\n");
+    return std::regex_replace(testing::internal::GetCapturedStderr(), greeting, "");
+}
 
 struct FilmRow
 {
@@ -294,7 +304,7 @@ TEST(DamagedDiscs, FailAndLeaveNoFile)
         EXPECT_EQ(client.Run(), Results{row.result});
         EXPECT_TRUE(std::filesystem::is_empty(client.out.Path()));
     }
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+    EXPECT_EQ(GetPrinted(), "");
 }
 
 TEST(DamagedDiscs, TablesAreTakenFromTheBackupOrRefused)
@@ -330,6 +340,6 @@ TEST(DamagedDiscs, EncryptedOnesAndOthersAreNotOpened)
         EXPECT_TRUE(FAILED(DiscClient("pal", path).opened));
     for (const std::wstring& path : {TestDisc("pal"), TestDisc("pal.iso"), TestDisc("made"), TestDisc("none")})
         EXPECT_TRUE(FAILED(DiscClient("bluray", path).opened));
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+    EXPECT_EQ(GetPrinted(), "");
 }
 } // namespace
