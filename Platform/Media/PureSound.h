@@ -1,5 +1,6 @@
-// Finds loud sound of few tones. The library's "fast" way of coding AAC makes its steps finer as long as bits are left,
-// and there they become so fine that the largest values no longer fit into the format and are cut off.
+// How many bits a frame of AAC can use. The library's "fast" way of coding makes its steps finer as long as bits are
+// left. In loud sound of few tones they become so fine that the largest values no longer fit into the format and are
+// cut off.
 #pragma once
 
 #include "Library.h"
@@ -23,8 +24,8 @@ public:
     // Of that packet. The library gives all channels the same bits.
     int HeardChannels() const { return m_heardChannels; } // that aren't silent
     bool IsLoud() const { return m_mostBits < INFINITY; }
-    double MostBits() const { return m_mostBits; }     // with more in a channel, a value would be cut off
-    double UsableBits() const { return m_usableBits; } // that each heard channel can use
+    double MostBits() const { return m_mostBits; } // with more in a channel, a value would be cut off
+    double UsableBits() const { return m_heardChannels ? m_usableBits : 0; } // that each heard channel can use
     // With so few bits as a pure channel has, another one would suffer.
     bool IsMixed(double channelBits) const { return m_mostBits < std::min(channelBits, m_largestBits) / 2; }
 

@@ -76,7 +76,7 @@ private:
     std::array<size_t, 2> m_missed = {}; // frames that m_codec and m_mixedCodec didn't get, as the other's turn was
     std::deque<FramePtr> m_lastFrames;   // for the lead-in when their turn comes
     double m_correction = 1;             // of the bits that m_codec is given, for it takes more or fewer
-    bool m_isBeforeAttack = false;
+    bool m_isBeforeAttack = false;       // the last packet
     std::deque<PacketPtr> m_ready;
     int64_t m_end = AV_NOPTS_VALUE; // of the frames between the margins so far
 };
