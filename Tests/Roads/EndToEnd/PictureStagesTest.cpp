@@ -266,8 +266,12 @@ TEST(PictureStages, TakeEvenStepsFromRoundedTimes)
     folder.Make("screen.mkv", "-f lavfi -i \"" + bars + "\"");
     folder.Make("ntsc screen.mkv", "-f lavfi -i \"" + bars + ",setpts=N*1001\" -fps_mode passthrough");
     // As a film on DVD: pictures of three and of two fields take turns.
-    folder.Make("film.mkv", "-f lavfi -i \"" + bars +
-                                ",setpts='(floor(N/2)*5+mod(N,2)*3)*1001'\" -fps_mode passthrough -r 30000/1001");
+    std::string ofFilm = bars;
+    ofFilm.replace(ofFilm.find("r=60:d=1"), 8, "r=30000/1001:d=2");
+    // Older versions of the tool write only a rate that they are told, newer ones refuse to be told.
+    const std::string rate = RunTool("ffmpeg -version").starts_with("ffmpeg version 5") ? " -r 30000/1001" : "";
+    folder.Make("film.mkv",
+                "-f lavfi -i \"" + ofFilm + ",setpts='(floor(N/2)*5+mod(N,2)*3)*1001'\" -fps_mode passthrough" + rate);
     const auto steps = [](const std::set<LONG>& wanted) {
         return Shown([=](const Film& film) {
             std::set<LONG> taken;
