@@ -3,8 +3,6 @@
 
 #include "Interfaces/KMTVideoDiscs.h"
 
-#include <regex>
-
 namespace
 {
 const Results Finished{"Finished"};
@@ -12,9 +10,17 @@ const Results Finished{"Finished"};
 // Newer versions of the DVD library greet each disc, whoever takes what they log.
 std::string GetPrinted()
 {
-    static const std::regex greeting("libdvdread: Encrypted DVD support unavailable[^:]*"
-                                     "libdvdread: Setting up builtin libdvdread implementation\n");
-    return std::regex_replace(testing::internal::GetCapturedStderr(), greeting, "");
+    constexpr std::string_view begin = "libdvdread: Encrypted DVD support unavailable",
+                               end = "libdvdread: Setting up builtin libdvdread implementation\n";
+    std::string text = testing::internal::GetCapturedStderr();
+    for (size_t at = 0; (at = text.find(begin)) != text.npos;)
+    {
+        const size_t last = text.find(end, at);
+        if (last == text.npos)
+            break;
+        text.erase(at, last + end.size() - at);
+    }
+    return text;
 }
 
 struct FilmRow
