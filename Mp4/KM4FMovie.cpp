@@ -215,8 +215,7 @@ KM4FError ParseBoxFile(KM4FMovie& movie)
     KM4FRoot& root = *movie.root;
     if (!root.moov)
         return KM4F_Missing;
-    constexpr uint64_t smallestBox = 8; // fragments behind what can't be read aren't seen
-    movie.isDamaged |= root.moov->mvex && Tell(&movie) + smallestBox <= movie.fileSize;
+    movie.isDamaged |= root.moov->mvex && Tell(&movie) != movie.fileSize; // fragments behind that aren't seen
     if (root.ftyp && root.ftyp->majorBrand == FourCC("qt  "))
         movie.kind = KM4FFileQuickTime;
     for (const auto& track : root.moov->tracks)
