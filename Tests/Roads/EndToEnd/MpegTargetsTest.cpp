@@ -293,10 +293,13 @@ TEST(MpegTargets, CarryTheSoundAsAsked)
         folder.Make("film.mkv", std::string(TestPicture) + Sound +
                                     "-f lavfi -i \"aevalsrc=random(0)-0.5|sin(900*t)/2:s=48000:d=1.6\" -map 0 -map 2 "
                                     "-map 1 -c:v libx264 -c:a:0 pcm_s16le -c:a:1 ac3");
-    // With older versions of the tool the pictures begin 5 ms late, so a range shows the end of one more.
-    const bool isLate = std::stod(RunTool("ffprobe -v error -select_streams v -show_entries stream=start_time -of "
-                                          "csv=p=0 '" +
-                                          film + "'")) > 0;
+    // With older versions of the tool the pictures begin 5 ms behind the sound, so a range shows the end of one more.
+    double pictures = 0, all = 0;
+    std::istringstream(RunTool("ffprobe -v error -select_streams v -show_entries stream=start_time:format=start_time "
+                               "-of csv=p=0 '" +
+                               film + "'")) >>
+        pictures >> all;
+    const bool isLate = pictures > all;
     folder.Make("mute.mkv", std::string(TestPicture) + "-c:v libx264");
     folder.Make("low.mkv", std::string(TestPicture) + Sound + "-ar 22050 -c:v libx264 -c:a flac");
     const auto second = [](Conversions& conversions, LONG file) {
