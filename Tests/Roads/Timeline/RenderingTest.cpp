@@ -194,13 +194,13 @@ TEST_F(Rendering, FormatsAreTheProfilesOrElseTheProjects)
 TEST_F(Rendering, BecomesMpegWithBurntInSubtitles)
 {
     MakeClip("a.mp4");
-    std::ofstream(folder.Path("text.srt")) << "1\n00:00:00,800 --> 00:00:01,200\nWWWWWWWWWWWW\n";
+    std::ofstream(folder.Path("text.srt")) << "1\n00:00:00,800 --> 00:00:01,200\nWWWW\n";
     const Pieces pieces = {{"a.mp4", 2.6, 3.4}, {"a.mp4", 0.8, 1.2}};
     const auto subtitles =
         Option<IKMTranscoderOptionSubtitle>(AddJob(BothGroups(pieces), "a.mpg"), KMT_OPTION_SUBTITLE);
     subtitles->AddSubtitleFile(CComBSTR(folder.WidePath("text.srt")), 0, 0, 0, 0, 0);
     subtitles->SetFontColor(0xFF0000);
-    subtitles->SetFontSize(60);
+    subtitles->SetFontSize(180);
     subtitles->SetSubtitleEnabled(VARIANT_TRUE);
     AddJob(BothGroups(pieces), "mpeg2.mpg", {{Video::Encoding, L"Encoding.Video.Mpeg2"}, {Video::FrameRate, 25.0}});
     AddJob(BothGroups(pieces), "dvd.mpg", {{Video::Encoding, L"Encoding.Video.Dvd"}, {Video::FrameRate, 25.0}});
