@@ -7,20 +7,20 @@ namespace
 {
 const Results Finished{"Finished"};
 
-// Newer versions of the DVD library greet each disc, whoever takes what they log.
+// Newer versions of the DVD library greet each disc, and name places that they can't find, whoever takes what they log.
 std::string GetPrinted()
 {
-    constexpr std::string_view begin = "libdvdread: Encrypted DVD support unavailable",
-                               end = "libdvdread: Setting up builtin libdvdread implementation\n";
-    std::string text = testing::internal::GetCapturedStderr();
-    for (size_t at = 0; (at = text.find(begin)) != text.npos;)
+    const std::string text = testing::internal::GetCapturedStderr();
+    if (text.find("libdvdread: Encrypted DVD support unavailable") == text.npos)
+        return text;
+    std::string others;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);)
     {
-        const size_t last = text.find(end, at);
-        if (last == text.npos)
-            break;
-        text.erase(at, last + end.size() - at);
+        if (!line.empty() && !line.starts_with("libdvdread: ") && !line.starts_with("**")) // the greeting has a frame
+            others += line + "\n";
     }
-    return text;
+    return others;
 }
 
 struct FilmRow
