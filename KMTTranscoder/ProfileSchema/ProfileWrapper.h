@@ -52,7 +52,7 @@ public:
     bool IsRealtimeProfile() const;
     bool IsAudioOnlyProfile() const;
     bool IsMpegVideo() const; // MPEG-1 or MPEG-2 pictures
-    bool GetTtsMode() const; // of a typed profile's transport stream
+    bool GetTtsMode() const;  // of a typed profile's transport stream
     HRESULT GetSignalType(CComBSTR& signalType) const;
     HRESULT GetSignalType(CComBSTR& signalType, KaDeinterlaceMethod& deinterlaceMethod) const;
 

@@ -234,7 +234,8 @@ TEST_F(Sessions, StreamsAndJobsRunToTheLastMomentOfTheProcess)
         Viewer viewer = client.Start(song, Mp3);
         ExitWith([&] {
             Conversions job;
-            job.Add(WideFromUtf8(song), KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, folder.WidePath("copy")); // TagLib has static objects for it
+            // The tags' library has static objects for this format.
+            job.Add(WideFromUtf8(song), KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, folder.WidePath("copy"));
             const bool isDone = job.Run() == std::vector<std::string>{"Finished"};
             Scales::ExpectRest(viewer.Save(folder.Path("rest")), 0, 4, false);
             return isDone && !testing::Test::HasFailure() ? EXIT_SUCCESS : EXIT_FAILURE;
