@@ -133,6 +133,9 @@ void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setti
                 // A value that only the other settings rule out is stored all the same.
                 CComVariant stored;
                 const bool ruledOut = SUCCEEDED(section->GetValue(name, &stored)) && Text(stored) == Text(value);
+                const std::vector<CComVariant> allowed = GetList(GetRestriction(section, name, ruledOut));
+                if (std::ranges::any_of(allowed, [&](const auto& other) { return Text(other) == Text(value); }))
+                    throw Failure{setting + L": not possible with what else is set, or in this format"};
                 throw Failure{setting + L": not possible; allowed are " + AllowedValues(section, name, ruledOut)};
             }
             return;

@@ -77,9 +77,9 @@ bool IsDisc(const std::filesystem::path& source)
 std::wstring GetRefusalText(const std::filesystem::path& source, const SourceFacts& facts)
 {
     if (facts.isPhoto)
-        return L"a photo; build/release/Examples/Stream converts photos";
+        return L"a photo; the example Stream in the project's sources converts photos";
     if (_wcsicmp(WideFromUtf8(source.extension().native()).c_str(), L".cue") == 0)
-        return L"an audio CD; build/release/Examples/AudioCd reads audio CDs";
+        return L"an audio CD; the example AudioCd in the project's sources reads them";
     return L"no media file that can be read";
 }
 
@@ -157,11 +157,11 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
     if (const std::wstring fault = FindTargetFault(Utf8FromWide(output.Text())); !fault.empty())
         throw Failure{arguments.output + L": " + fault};
     if (!isTimeline && IsDisc(Utf8FromWide(input)))
-        throw Failure{arguments.input + L": a disc or a folder; build/release/Examples/Disc reads discs"};
+        throw Failure{arguments.input + L": a disc or a folder; the example Disc in the project's sources reads discs"};
     const SourceFacts facts = isTimeline ? ReadTimelineFacts(input) : ReadSourceFacts(input);
     Check(AddFile(transcoder, CComBSTR(input)),
           arguments.input + L": " +
-              (isTimeline ? L"no project that can be read" : GetRefusalText(Utf8FromWide(input), facts)));
+              (isTimeline ? L"no timeline: " + facts.fault : GetRefusalText(Utf8FromWide(input), facts)));
     for (const std::wstring& clip : facts.clips)
     {
         if (IsSameFile(clip, output.Text()))

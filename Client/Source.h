@@ -18,6 +18,7 @@ struct SourceFacts
     LONG channels = 0, sampleRate = 0, bitsPerSample = 0; // of the first sound; lossy sound has no bits
     std::vector<LONG> channelsOfTracks;                   // of each sound, the first one too
     std::vector<std::wstring> clips;                      // the files of a timeline
+    std::wstring fault;                                   // of a text that is no timeline
 };
 
 SourceFacts ReadSourceFacts(const std::wstring& uri);

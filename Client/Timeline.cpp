@@ -42,6 +42,10 @@ SourceFacts ReadTimelineFacts(const std::wstring& uri)
                         SUCCEEDED(loader->LoadFromFile(timeline, CComBSTR(uri))) &&
                         SUCCEEDED(timeline.QueryInterface(&length)) && SUCCEEDED(length->get_Duration(&duration));
     SourceFacts facts{.seconds = static_cast<double>(duration) / 10'000'000};
+    CComBSTR fault;
+    if (const CComQIPtr<IKaTimelineLoaderFault> report(loader); !isRead && report)
+        report->GetText(&fault);
+    facts.fault = fault.Text();
     for (LONG i = 0;; ++i)
     {
         CComPtr<IKaTimelineGroup> group;

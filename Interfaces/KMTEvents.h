@@ -5,7 +5,8 @@
 #include <oleauto.h>
 
 // A run raises Started, Item.Completed for every job that was not skipped, Aborted if it was cancelled, and always
-// Completed.
+// Completed. Aborted can also come when CancelTranscoder is called just after the last job has finished: the progress
+// tree tells which jobs have.
 inline constexpr wchar_t KMT_EVENT_STARTED[] = L"KMT.Event.Started..{B1EDB45A-2F80-4e2b-8365-3EBA98873A85}";
 inline constexpr wchar_t KMT_EVENT_ITEM_COMPLETED[] =
     L"KMT.Event.Item.Completed..{62708D72-51B9-4191-B4CF-9F82C91EA1D4}";

@@ -102,8 +102,8 @@ enum KMT_Action : LONG
 {
     KMT_Action_None = 0, // a callback leaves it to the option; an existing target gets another name
     KMT_Action_Stop = 1,
-    // An existing target stays and its job is left out. A list goes on after a failed item, and the part that was
-    // written stays (Docs/lists.md).
+    // An existing target stays and its job is left out: it reads Failed with KMT_Error_NotValidTarget. A list goes on
+    // after a failed item, and the part that was written stays (Docs/lists.md).
     KMT_Action_Skip = 2,
     KMT_Action_Retry = 3,
     KMT_Action_Overwrite = 4, // an existing target; a failed item of a list is tried again
@@ -224,7 +224,8 @@ struct IKMTranscoderOptionSetOutputFileName : IUnknown
     virtual HRESULT SetOutputFileName(BSTR name, VARIANT_BOOL appendExtension) = 0;
 };
 
-// The target in place of a file, for sound and films alike. SHCreateStreamOnFileW (objbase.h) makes a stream of a file.
+// The target in place of a file, for all formats but WMA and WMV, whose jobs fail. SHCreateStreamOnFileW (objbase.h)
+// makes a stream of a file.
 // - The file begins where the stream stands when the first job after SetOutputStream starts, and each later job begins
 //   it anew there. The bytes in front of it are never read or written. Setting the same stream again changes nothing:
 //   for a file at another place, set null in between.
@@ -330,8 +331,10 @@ struct IKMTranscoderOptionSubtitle : IUnknown
 struct IKMTranscoderOptionGenericProfile : IUnknown
 {
     static constexpr IID iid = "{C1D4E312-86C8-4869-AD5A-2DC3E2440A31}"_guid;
-    // Makes the item's default profile when none was set. That of a film makes it 720 x 576 at 25 pictures a second:
-    // set width, height and frame rate to 0 to keep the source's.
+    // Makes the item's default profile when none was set. New profiles don't keep the source's format. That of a film
+    // makes it 720 x 576 at 25 pictures a second: set width, height and frame rate to 0 to keep the source's. Sound is
+    // converted to the default rate, channels and depth of its format, such as 44100 Hz, two channels and 16 bits in
+    // FLAC: set them to the source's (Client/Examples/Files.cpp).
     virtual HRESULT GetProfile(IKMTranscoderProfileGeneric** ppProfile) = 0;
     virtual HRESULT SetProfile(IKMTranscoderProfileGeneric* pProfile) = 0;
     virtual HRESULT GetProfileTypeCount(LONG* pCount) = 0;

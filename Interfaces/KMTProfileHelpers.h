@@ -1,6 +1,6 @@
 // Profile helpers present a typed profile, or one of its extensions, as named properties with their allowed values:
-// what a settings dialog for lists and realtime streams is built from. Files and discs take generic profiles, whose
-// IKMProfilePropertyContainer tells the same.
+// what a settings dialog for lists is built from. Files and discs take generic profiles, whose
+// IKMProfilePropertyContainer tells the same. Realtime profiles have no helper.
 //
 // A helper is used by one thread at a time. Names and keys are compared character by character.
 #pragma once

@@ -1,5 +1,6 @@
 // Files FOLDER ALBUM FILE...: makes an MP3 file of each file, tagged as a track of that album, and follows the events.
 // It needs nothing but the installed headers: copy it to begin a program of your own.
+#include <KMTProfileProperties.h>
 #include <KMTProfiles.h>
 #include <KMTTranscoders.h>
 #include <comutils.h>
@@ -52,7 +53,25 @@ public:
     std::binary_semaphore completed{0};
 };
 
-void Configure(IKMTranscoderItemConfigurator* root, LONG index, const char* album)
+LONG ReadSampleRate(const CComBSTR& path)
+{
+    CComPtr<IStream> stream;
+    CComPtr<IKMDSObjectMetaDataFactory> factory;
+    CComPtr<IKMDSObjectMetaData> data;
+    CComPtr<IKMDSMetaDataExtractor> extractor;
+    Check(SHCreateStreamOnFileW(path, STGM_READ, &stream), "a file can't be read");
+    Check(factory.CoCreateInstance(CLSID_KMDSObjectMetaDataFactory), "the engine reads no metadata");
+    Check(factory->CreateObjectMetaData(&data), "the engine reads no metadata");
+    Check(extractor.CoCreateInstance(CLSID_KMDSMetaDataExtractor), "the engine reads no metadata");
+    Check(extractor->Extract(nullptr, stream, data), "a file can't be read");
+    LONG rate = 0;
+    CComPtr<IKMCFPropertyHolder> facts;
+    for (LONG i = 0; !rate && SUCCEEDED(data->GetStreamMetaData(i, &facts)); ++i)
+        CComQIPtr<IKMCFTypedContainer>(facts)->GetLong(CComBSTR(L"KMDS.MetaData.SampleRate"), &rate);
+    return rate;
+}
+
+void Configure(IKMTranscoderItemConfigurator* root, LONG index, const char* album, LONG sampleRate)
 {
     CComBSTR name;
     CComPtr<IKMTranscoderItemConfigurator> item;
@@ -66,6 +85,11 @@ void Configure(IKMTranscoderItemConfigurator* root, LONG index, const char* albu
     CComPtr<IKMTranscoderProfileGeneric> profile;
     Check(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), "the engine makes no profiles");
     Check(factory->CreateProfile(CComBSTR(KMT_PROFILETYPE_AUDIO_MP3), &profile), "the engine has no MP3");
+    // A new profile resamples to 48000 Hz. Rates that MP3 lacks are refused, and low ones would cost bitrate.
+    CComPtr<IKMProfilePropertyContainer> sound;
+    Check(profile->GetAudioStreamProperties(0, &sound), "the engine has no MP3");
+    if (sampleRate >= 32000)
+        sound->SetValue(CComBSTR(KMTAudioProperty::SampleRate), CComVariant(sampleRate));
     Check(Get<IKMTranscoderOptionGenericProfile>(options.p, option, KMT_OPTION_GENERICPROFILE)->SetProfile(profile),
           "a file has no sound");
 
@@ -104,7 +128,7 @@ try
         CComPtr<IKMTranscoderItemConfigurator> root;
         Check(files->AddFile(-1, FullPath(arguments[i + 3])), "a file can't be read");
         Check(transcoder->GetItemConfigurator(&root), "the engine lists no items");
-        Configure(root, i, arguments[2]);
+        Configure(root, i, arguments[2], ReadSampleRate(FullPath(arguments[i + 3])));
     }
 
     CComPtr<CComObject<Events>> events;

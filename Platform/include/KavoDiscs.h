@@ -150,7 +150,8 @@ struct IKaTimelineCreator : IUnknown
     virtual HRESULT CreateTimeline(LONG reserved, IKaTimeline** timeline) = 0; // an empty one
 };
 inline constexpr CLSID CLSID_KaTimelineLoader = "{AA8D5BA2-7971-429A-9ABB-7512007842D5}"_guid;
-// A project that is refused, with ERROR_INVALID_DATA, leaves the timeline as it was.
+// A project that is refused, with ERROR_INVALID_DATA, leaves the timeline as it was. Also answers
+// IKaTimelineLoaderFault.
 struct IKaTimelineLoader : IUnknown
 {
     static constexpr IID iid = "{F56C73D8-8287-4DBE-A21D-F92A71E2E81B}"_guid;
@@ -158,6 +159,11 @@ struct IKaTimelineLoader : IUnknown
     KAVO_SLOT(4)
     virtual HRESULT LoadFromStream(IKaTimeline* timeline, IStream* stream) = 0; // from its start
     virtual HRESULT SaveToStream(IKaTimeline* timeline, IStream** stream) = 0;
+};
+struct IKaTimelineLoaderFault : IUnknown
+{
+    static constexpr IID iid = "{7D5C2A31-5E0B-4B66-9D2C-1B7C4F0E93A8}"_guid;
+    virtual HRESULT GetText(BSTR* text) = 0; // why the last project was refused; empty when it wasn't
 };
 inline constexpr CLSID CLSID_EffectManager = "{18DBDF84-FE38-4E80-9AA7-A0EFAB1B3000}"_guid;
 struct IKaConfigPath : IUnknown

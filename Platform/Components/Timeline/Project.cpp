@@ -17,10 +17,10 @@ constexpr REFERENCE_TIME LatestTime = 100LL * 3600 * Second;
 constexpr size_t Decimals = 7; // of a second
 constexpr int MostAudioGroups = 8;
 
-void Require(bool condition)
+void Require(bool condition, const std::wstring& fault)
 {
     if (!condition)
-        AtlThrow(HRESULT_FROM_WIN32(ERROR_INVALID_DATA));
+        throw ProjectFault{fault};
 }
 
 CComPtr<IXMLDOMDocument> NewDocument()
@@ -41,27 +41,50 @@ std::wstring ReadText(IStream* stream)
         read = 0;
         ThrowIfFailed(stream->Read(block, sizeof(block), &read));
         bytes.append(block, std::min<size_t>(read, sizeof(block)));
-        Require(bytes.size() <= MostBytes);
+        Require(bytes.size() <= MostBytes, L"more than 8 MiB");
     }
     if (bytes.starts_with("\xEF\xBB\xBF"))
         bytes.erase(0, 3);
     std::wstring text = WideFromUtf8(bytes);
-    Require(Utf8FromWide(text) == bytes);
+    Require(Utf8FromWide(text) == bytes, L"not in UTF-8");
     return text;
 }
 
-int64_t ToNumber(std::wstring_view digits, int64_t least, int64_t most)
+std::optional<int64_t> ToNumber(std::wstring_view digits, int64_t most)
 {
     int64_t number = 0;
-    Require(!digits.empty());
     for (const wchar_t digit : digits)
     {
-        Require(digit >= '0' && digit <= '9');
+        if (digit < '0' || digit > '9')
+            return {};
         number = number * 10 + (digit - '0');
-        Require(number <= most);
+        if (number > most)
+            return {};
     }
-    Require(number >= least);
-    return number;
+    return digits.empty() ? std::nullopt : std::optional(number);
+}
+
+std::optional<REFERENCE_TIME> ToTime(const std::wstring& text)
+{
+    const size_t point = std::min(text.find('.'), text.size());
+    const std::wstring decimals = text.substr(point);
+    if (decimals.size() == 1 || decimals.size() > Decimals + 1)
+        return {};
+    // As a whole number of 100 ns.
+    return ToNumber(text.substr(0, point) + (decimals + std::wstring(Decimals + 1 - decimals.size(), '0')).substr(1),
+                    LatestTime);
+}
+
+std::optional<AVRational> ToRate(const std::wstring& text, int most)
+{
+    const size_t stroke = text.find('/');
+    const int64_t above = ToNumber(text.substr(0, stroke), INT_MAX).value_or(0);
+    const int64_t below = stroke == text.npos ? 1 : ToNumber(text.substr(stroke + 1), INT_MAX).value_or(0);
+    if (below < 1 || above < below || above > most * below)
+        return {};
+    AVRational rate{};
+    av_reduce(&rate.num, &rate.den, above, below, INT_MAX);
+    return rate;
 }
 
 class Element
@@ -69,11 +92,11 @@ class Element
 public:
     explicit Element(IXMLDOMElement* element) : m_element(element) {}
 
-    bool Is(const wchar_t* name) const
+    std::wstring GetName() const
     {
-        CComBSTR own;
-        ThrowIfFailed(m_element->get_nodeName(&own));
-        return own == name;
+        CComBSTR name;
+        ThrowIfFailed(m_element->get_nodeName(&name));
+        return name.Text();
     }
     // Texts and comments are passed over.
     std::vector<Element> GetChildren() const
@@ -89,43 +112,36 @@ public:
         }
         return children;
     }
-    // An attribute without a default must be there.
-    std::wstring GetText(const wchar_t* name) const
+    // The attribute as convert reads it; without a default it must be there. possible: for the message.
+    template <class Convert>
+    auto Get(const wchar_t* name, const std::wstring& possible, const Convert& convert,
+             decltype(convert(L"")) byDefault = {}) const
     {
         const std::optional<std::wstring> text = Find(name);
-        Require(text && !text->empty());
-        return *text;
+        const auto value = text ? convert(*text) : byDefault;
+        Require(value.has_value(), L"<" + GetName() + L"> " + (text ? L"can't have " : L"needs ") + name +
+                                       (text ? L"=\"" + *text + L"\"" : L"") + L"; possible is " + possible);
+        return *value;
     }
-    int GetNumber(const wchar_t* name, int least, int most, std::optional<int> byDefault = {}) const
+    std::wstring GetFile() const
     {
-        return byDefault && !Find(name) ? *byDefault : static_cast<int>(ToNumber(GetText(name), least, most));
+        return Get(L"file", L"a path or file URL", [](const std::wstring& text) {
+            std::wstring file;
+            return !text.empty() && SUCCEEDED(ResolveFileUrl(text, &file)) ? std::optional(file) : std::nullopt;
+        });
+    }
+    int GetNumber(const wchar_t* name, int least, int most, int step = 1, std::optional<int64_t> byDefault = {}) const
+    {
+        const wchar_t* const kind = step == 2 ? L", even" : step == 8 ? L", by 8" : L"";
+        const auto convert = [&](const std::wstring& text) {
+            const std::optional<int64_t> number = ToNumber(text, most);
+            return number && *number >= least && *number % step == 0 ? number : std::nullopt;
+        };
+        return static_cast<int>(Get(name, FormatText(L"%d to %d%ls", least, most, kind), convert, byDefault));
     }
     REFERENCE_TIME GetTime(const wchar_t* name, std::optional<REFERENCE_TIME> byDefault = {}) const
     {
-        if (byDefault && !Find(name))
-            return *byDefault;
-        const std::wstring text = GetText(name);
-        const size_t point = text.find('.');
-        REFERENCE_TIME time = ToNumber(text.substr(0, point), 0, LatestTime / Second) * Second;
-        if (point != text.npos)
-        {
-            const std::wstring decimals = text.substr(point + 1);
-            Require(!decimals.empty() && decimals.size() <= Decimals);
-            time += ToNumber(decimals + std::wstring(Decimals - decimals.size(), '0'), 0, Second);
-        }
-        Require(time <= LatestTime);
-        return time;
-    }
-    AVRational GetFraction(const wchar_t* name, int least, int most) const
-    {
-        const std::wstring text = GetText(name);
-        const size_t stroke = text.find('/');
-        const int64_t above = ToNumber(text.substr(0, stroke), 1, INT_MAX);
-        const int64_t below = stroke == text.npos ? 1 : ToNumber(text.substr(stroke + 1), 1, INT_MAX);
-        Require(above >= least * below && above <= most * below);
-        AVRational fraction{};
-        av_reduce(&fraction.num, &fraction.den, above, below, INT_MAX);
-        return fraction;
+        return Get(name, L"a time in seconds, up to 360000, with at most seven decimals", ToTime, byDefault);
     }
 
 private:
@@ -143,34 +159,35 @@ private:
 
 Clip ReadClip(const Element& element, REFERENCE_TIME endOfLast, const std::filesystem::path& folder)
 {
-    Require(element.Is(L"clip") && element.GetChildren().empty());
-    Clip clip;
-    Require(SUCCEEDED(ResolveFileUrl(element.GetText(L"file"), &clip.file)));
+    Require(element.GetName() == L"clip" && element.GetChildren().empty(), L"a group holds only <clip/>");
+    Clip clip{.file = element.GetFile()};
     if (!IsWindowsForm(clip.file))
         clip.file = WideFromUtf8((folder / Utf8FromWide(clip.file)).native());
     clip.in = element.GetTime(L"in", 0);
     clip.out = element.GetTime(L"out");
     clip.place = element.GetTime(L"place", endOfLast);
-    Require(clip.out > clip.in && clip.place >= endOfLast && clip.End() <= LatestTime);
+    Require(clip.out > clip.in, L"a <clip> ends before it begins: its out is not above its in");
+    Require(clip.place >= endOfLast, L"a <clip> has its place before the end of the one in front");
+    Require(clip.End() <= LatestTime, L"more than 100 hours");
     return clip;
 }
 
 GroupFormat ReadFormat(const Element& element)
 {
-    GroupFormat format{.isVideo = element.Is(L"video")};
+    GroupFormat format{.isVideo = element.GetName() == L"video"};
     if (format.isVideo)
     {
-        format.width = element.GetNumber(L"width", 16, 8192);
-        format.height = element.GetNumber(L"height", 16, 8192);
-        format.frameRate = element.GetFraction(L"rate", 1, 240);
-        Require(format.width % 2 == 0 && format.height % 2 == 0);
+        constexpr int MostRate = 240;
+        format.width = element.GetNumber(L"width", 16, 8192, 2);
+        format.height = element.GetNumber(L"height", 16, 8192, 2);
+        format.frameRate = element.Get(L"rate", L"25 or 30000/1001, 1 to 240",
+                                       [](const std::wstring& text) { return ToRate(text, MostRate); });
         return format;
     }
-    Require(element.Is(L"audio"));
+    Require(element.GetName() == L"audio", L"<" + element.GetName() + L"> is neither <video> nor <audio>");
     format.sampleRate = element.GetNumber(L"rate", 8000, 192000);
     format.channels = element.GetNumber(L"channels", 1, 8);
-    format.bits = element.GetNumber(L"bits", 8, 32, 16);
-    Require(format.bits % 8 == 0);
+    format.bits = element.GetNumber(L"bits", 8, 32, 8, 16);
     return format;
 }
 
@@ -229,9 +246,9 @@ Project ReadProject(IStream* stream, const std::filesystem::path& folder)
     CComPtr<IXMLDOMElement> top;
     VARIANT_BOOL isWellFormed = VARIANT_FALSE;
     ThrowIfFailed(document->loadXML(CComBSTR(ReadText(stream)), &isWellFormed));
-    Require(isWellFormed && document->get_documentElement(&top) == S_OK);
+    Require(isWellFormed && document->get_documentElement(&top) == S_OK, L"no well-formed XML");
     const Element root(top);
-    Require(root.Is(L"timeline"));
+    Require(root.GetName() == L"timeline", L"<" + root.GetName() + L"> is no <timeline>");
 
     Project project;
     int videoGroups = 0, audioGroups = 0;
@@ -239,7 +256,8 @@ Project ReadProject(IStream* stream, const std::filesystem::path& folder)
     {
         Group& group = project.groups.emplace_back();
         group.format = ReadFormat(element);
-        Require(group.format.isVideo ? ++videoGroups <= 1 : ++audioGroups <= MostAudioGroups);
+        Require(group.format.isVideo ? ++videoGroups <= 1 : ++audioGroups <= MostAudioGroups,
+                L"more than one <video> or eight <audio>");
         for (const Element& clip : element.GetChildren())
             group.clips.push_back(ReadClip(clip, group.clips.empty() ? 0 : group.clips.back().End(), folder));
     }

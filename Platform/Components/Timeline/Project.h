@@ -49,7 +49,13 @@ struct Project
 // Never a device or a pipe, which could keep its reader waiting.
 HRESULT OpenRegularFile(const std::wstring& path, IStream** stream);
 
-// Both throw: ERROR_INVALID_DATA for a text that is no project. Relative names of files count from the folder.
+// What is wrong with a text that is no project.
+struct ProjectFault
+{
+    std::wstring text;
+};
+
+// Both throw, the first one also a ProjectFault. Relative names of files count from the folder.
 Project ReadProject(IStream* stream, const std::filesystem::path& folder);
 std::string WriteProject(const Project& project);
 } // namespace Media::Editing

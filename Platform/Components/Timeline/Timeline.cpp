@@ -171,11 +171,13 @@ public:
     }
 };
 
-class TimelineLoader : public CComObjectRoot, public IKaTimelineLoader
+// For one thread at a time.
+class TimelineLoader : public CComObjectRoot, public IKaTimelineLoader, public IKaTimelineLoaderFault
 {
 public:
     BEGIN_COM_MAP(TimelineLoader)
     COM_INTERFACE_ENTRY(IKaTimelineLoader)
+    COM_INTERFACE_ENTRY(IKaTimelineLoaderFault)
     END_COM_MAP()
 
     HRESULT LoadFromFile(IKaTimeline* timeline, BSTR project) override
@@ -215,10 +217,13 @@ public:
             return FAILED(hr) ? hr : stream.CopyTo(out);
         });
     }
+    HRESULT GetText(BSTR* text) override { return text ? CComBSTR(m_fault).CopyTo(text) : E_POINTER; }
 
 private:
-    static HRESULT Load(IKaTimeline* timeline, IStream* stream, const std::filesystem::path& folder)
+    HRESULT Load(IKaTimeline* timeline, IStream* stream, const std::filesystem::path& folder)
+    try
     {
+        m_fault.clear();
         if (!timeline || !stream)
             return E_POINTER;
         const CComQIPtr<IProjectHolder> holder(timeline);
@@ -227,6 +232,13 @@ private:
         holder->SetProject(std::make_shared<LoadedProject>(ReadProject(stream, folder)));
         return S_OK;
     }
+    catch (const ProjectFault& fault)
+    {
+        m_fault = fault.text;
+        return HRESULT_FROM_WIN32(ERROR_INVALID_DATA);
+    }
+
+    std::wstring m_fault;
 };
 
 // Projects have no effects, so there is nothing to load from the folder.

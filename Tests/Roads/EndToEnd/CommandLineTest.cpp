@@ -216,6 +216,9 @@ TEST_F(CommandLine, SaysWhatIsWrong)
     std::ofstream(folder.Path("disc.cue")) << "FILE \"disc.bin\" BINARY\n";
     std::ofstream(folder.Path("cut.timeline"))
         << "<timeline><video width='64' height='48' rate='25'><clip file='a.mp4' out='1'/></video></timeline>";
+    std::ofstream(folder.Path("endless.timeline"))
+        << "<timeline><audio rate='8000' channels='1'><clip file='a.mp4'/></audio></timeline>";
+    std::ofstream(folder.Path("odd.timeline")) << "<timeline><video width='63' height='48' rate='25'/></timeline>";
     std::filesystem::create_symlink("loop.mp4", folder.Path("loop.mp4"));
     for (const char* const name : {"same.mp4", "größe ё.mp4"})
         std::filesystem::create_hard_link(folder.Path("a.mp4"), folder.Path(name));
@@ -237,13 +240,18 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"a.mp4 ''", "the name of OUTPUT is empty"},
         {"--rnage 2-5 a.mp4 b.mp4", "--rnage: no such option"},
         {"--range=2-5 a.mp4 b.mp4", "--range=2-5: no such option"},
-        {". b.mp4", "Examples/Disc reads discs"},
-        {"disc.wav b.mp4", "Examples/Disc reads discs"},
-        {"disc.cue b.mp4", "Examples/AudioCd reads audio CDs"},
-        {"photo.jpg b.mp4", "Examples/Stream converts photos"},
+        {". b.mp4", "the example Disc"},
+        {"disc.wav b.mp4", "the example Disc"},
+        {"disc.cue b.mp4", "the example AudioCd"},
+        {"photo.jpg b.mp4", "the example Stream"},
         {"loop.mp4 b.mp4", "loop.mp4: Too many levels of symbolic links"},
         {"missing.mp4 b.mp4", "missing.mp4: No such file or directory"},
         {"cut.timeline same.mp4", "same.mp4: this is a clip of the timeline"},
+        {"endless.timeline b.mp4", "endless.timeline: no timeline: <clip> needs out; possible is a time"},
+        {"odd.timeline b.mp4",
+         "odd.timeline: no timeline: <video> can't have width=\"63\"; possible is 16 to 8192, even"},
+        {"--set KMT.GeneralProperty.DevAudioCT=DCT.VoiceCodecS1 a.mp4 b.wma",
+         "VoiceCodecS1: not possible with what else is set"},
         {"'größe ё.mp4' größe.avi", Success, 0},
         {"half.flac b.wav", "half.flac: ends at ", 0},
         {"half.wav b.flac", "half.wav: ends at 2.0 s of 4.0 s", 0},
