@@ -223,6 +223,8 @@ TEST(Colors, StayInRawPictures)
     EXPECT_EQ(conversions.Run(), std::vector<std::string>(names.size(), "Finished"));
     for (const std::string& name : names)
     {
+    // Players of discs don't ask the file.
+    EXPECT_EQ(AskAbout(folder.Path("dvd.mpg"), "stream=color_space -select_streams v"), "smpte170m");
         SCOPED_TRACE(name);
         const ::Picture source = Film(folder.Path(name)).pictures.at(0);
         const ::Picture result = Film(folder.Path(name + ".mp4")).pictures.at(0);
