@@ -17,6 +17,9 @@ HRESULT TrackTarget::AddStream(const AVCodecContext& codec, AVRational timeBase,
     Check(avcodec_parameters_from_context(parameters.Get(), &codec));
     parameters->codec_tag = code;
     return AddStream(*parameters, timeBase, texts, stream);
+    // AAC has an order of its own, which it tells itself. MOV would tell that of plain samples.
+    if (parameters->codec_id == AV_CODEC_ID_AAC && parameters->ch_layout.nb_channels > 2)
+        parameters->ch_layout.order = AV_CHANNEL_ORDER_UNSPEC;
 }
 
 HRESULT TrackTarget::AddStream(const AVCodecParameters& parameters, AVRational timeBase, const TrackTexts& texts,
