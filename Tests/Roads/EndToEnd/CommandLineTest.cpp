@@ -259,6 +259,8 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"half.caf b.flac", "half.caf: ends at 2.0 s of 4.0 s", 0},
         {"dvb.mkv b.mp4", "dvb.mkv: subtitles left out: DVB_SUBTITLE", 0},
         {"sizeless.mkv b.mkv", "sizeless.mkv: subtitles left out: VOBSUB", 0},
+        {"--set KMT.VideoProperty.Height=4000 a.mp4 b.mp4",
+         "Height=4000: not possible in the picture's shape; allowed are 0 to 3072"},
         {"--set KMT.AudioProperty.Bitrate=192000 a.mp4 b.m2ts", "Bitrate=192000: not possible in b.m2ts"},
         {"--set KMT.VideoProperty.Encoding=Encoding.Video.Vcd --set KMT.VideoProperty.Width=640 a.mp4 b.mpg",
          "Encoding.Video.Vcd doesn't go with KMT.VideoProperty.Width=640"},
