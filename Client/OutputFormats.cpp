@@ -110,8 +110,10 @@ void SetBluRaySize(IKMTranscoderProfileGeneric* profile, LONG sourceLines)
 void SetMissingSide(IKMTranscoderProfileGeneric* profile, const SourceFacts& source,
                     const std::vector<std::wstring>& settings)
 {
-    const bool hasWidth = FindSetting(settings, KMTVideoProperty::Width);
-    if (hasWidth == (FindSetting(settings, KMTVideoProperty::Height) != nullptr) || source.aspect <= 0)
+    const std::wstring* const width = FindSetting(settings, KMTVideoProperty::Width);
+    const std::wstring* const height = FindSetting(settings, KMTVideoProperty::Height);
+    const bool hasWidth = width;
+    if (hasWidth == (height != nullptr) || source.aspect <= 0)
         return;
     CComPtr<IKMProfilePropertyContainer> picture;
     Check(profile->GetVideoStreamProperties(0, &picture), L"the format has no picture");
@@ -124,6 +126,13 @@ void SetMissingSide(IKMTranscoderProfileGeneric* profile, const SourceFacts& sou
     std::vector<LONGLONG> allowed = GetAllowedNumbers(picture, missing, true);
     std::erase(allowed, 0);
     const LONGLONG even = std::max(2LL, 2 * std::llround(wanted / 2));
+    if (const LONGLONG largest = GetLargestNumber(picture, missing); allowed.empty() && even > largest)
+    {
+        const double most = static_cast<double>(largest) * (hasWidth ? source.aspect : 1 / source.aspect);
+        throw Failure{
+            (hasWidth ? *width : *height) +
+            FormatText(L": not possible in the picture's shape; allowed are 0 to %d", static_cast<int>(most / 2) * 2)};
+    }
     const LONGLONG nearest = allowed.empty() ? even : std::ranges::min(allowed, {}, [&](LONGLONG value) {
         return std::abs(std::log(static_cast<double>(value) / wanted));
     });

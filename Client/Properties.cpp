@@ -211,6 +211,13 @@ LONGLONG GetNumber(IKMProfilePropertyContainer* section, const std::wstring& nam
     return Number(value);
 }
 
+LONGLONG GetLargestNumber(IKMProfilePropertyContainer* section, const std::wstring& name)
+{
+    const CComPtr<IKMProfilePropertyValues> values = GetRestriction(section, CComBSTR(name), true);
+    CComVariant largest;
+    return values && SUCCEEDED(values->GetMaximum(&largest)) ? Number(largest) : 0;
+}
+
 std::vector<LONGLONG> GetAllowedNumbers(IKMProfilePropertyContainer* section, const std::wstring& name,
                                         bool besideOtherSettings)
 {

@@ -20,6 +20,8 @@ void AddSound(IKMTranscoderProfileGeneric* profile, IKMTranscoderProfileGeneric*
 const std::wstring* FindSetting(const std::vector<std::wstring>& settings, const std::wstring& name);
 // 0 where the section has no such number.
 LONGLONG GetNumber(IKMProfilePropertyContainer* section, const std::wstring& name);
+// Of a range, beside the other settings; 0 where there is none.
+LONGLONG GetLargestNumber(IKMProfilePropertyContainer* section, const std::wstring& name);
 // Empty where they aren't a list.
 std::vector<LONGLONG> GetAllowedNumbers(IKMProfilePropertyContainer* section, const std::wstring& name,
                                         bool besideOtherSettings = false);

@@ -1,9 +1,13 @@
 #include "Run.h"
 
 #include "OutputFormats.h"
+#include "Properties.h"
 #include "Steps.h"
 #include "Timeline.h"
 
+#include <KMTProfileProperties.h>
+
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -103,14 +107,40 @@ double GetLength(const SourceFacts& facts, const SourceFacts& target)
 
 // A file that was cut off, as by a broken download, still tells its whole length. Some films tell no other than that of
 // all their streams: there the last subtitle counts too.
-void ReportEarlyEnd(const Arguments& arguments, const SourceFacts& source, const CComBSTR& output)
+void ReportEarlyEnd(const Arguments& arguments, const SourceFacts& source, const SourceFacts& target)
 {
-    const SourceFacts target = ReadSourceFacts(output.Text());
     const auto [from, to] = arguments.range.value_or(std::pair(0.0, -1.0));
     const double length = GetLength(source, target), whole = to < 0 ? length : std::min(to, length);
     const double end = from + GetLength(target, target), latest = std::max(end, from + target.seconds);
     if (!source.guessesLength && end > from && whole - latest > std::max(0.5, 0.05 * (whole - from)))
         std::fprintf(stderr, "%s: ends at %.1f s of %.1f s\n", Utf8FromWide(arguments.input).c_str(), end, length);
+}
+
+// What the target's format has no room for. Of sound, who takes a lossless format expects to lose nothing.
+void ReportLosses(const Arguments& arguments, const SourceFacts& source, SourceFacts target)
+{
+    const auto tell = [&](const std::wstring& loss) {
+        std::fprintf(stderr, "%s: %s\n", Utf8FromWide(arguments.input).c_str(), Utf8FromWide(loss).c_str());
+    };
+    for (const auto& [setting, fact, unit] :
+         {std::tuple(KMTAudioProperty::Channels, &SourceFacts::channels, L"channels"),
+          {KMTAudioProperty::SampleRate, &SourceFacts::sampleRate, L"Hz"},
+          {KMTAudioProperty::BitsPerSample, &SourceFacts::bitsPerSample, L"bits"}})
+    {
+        if (target.bitsPerSample > 0 && target.*fact < source.*fact && !FindSetting(arguments.settings, setting))
+            tell(FormatText(L"%d %s become %d", source.*fact, unit, target.*fact));
+    }
+    std::wstring missing;
+    for (const std::wstring& format : source.subtitles)
+    {
+        const auto kept = std::ranges::find(target.subtitles, format);
+        if (kept == target.subtitles.end())
+            missing += (missing.empty() ? L"" : L", ") + format;
+        else
+            target.subtitles.erase(kept);
+    }
+    if (!missing.empty() && !target.pictureSeconds.empty())
+        tell(L"subtitles left out: " + missing);
 }
 
 // A timeline has an option for it; of a file, each stream is a child of the item.
@@ -215,6 +245,9 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
                               code == KMT_Error_NotEnoughSpace || code == KMT_Error_FileExists;
         throw Failure{(ofTarget ? arguments.output : arguments.input) + L": " + ErrorText(code)};
     }
-    if (!isTimeline)
-        ReportEarlyEnd(arguments, facts, output);
+    if (isTimeline)
+        return;
+    const SourceFacts target = ReadSourceFacts(output.Text());
+    ReportEarlyEnd(arguments, facts, target);
+    ReportLosses(arguments, facts, target);
 }

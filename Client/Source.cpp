@@ -52,6 +52,8 @@ SourceFacts ReadSourceFacts(const std::wstring& uri)
         general->GetDouble(CComBSTR(L"KMDS.MetaData.DurationPrecise"), &facts.seconds);
         general->GetString(CComBSTR(L"KMDS.MetaData.ContainerFormat"), &container);
         facts.guessesLength = container == L"AAC_ADTS";
+        if (CComBSTR unread; SUCCEEDED(general->GetString(CComBSTR(L"KMDS.MetaData.UnreadSubtitles"), &unread)))
+            facts.subtitles.emplace_back(unread.Text());
     }
     for (LONG i = 0; SUCCEEDED(data->GetStreamMetaData(i, &holder)); ++i)
     {
@@ -60,6 +62,14 @@ SourceFacts ReadSourceFacts(const std::wstring& uri)
         if (!stream || FAILED(stream->GetString(CComBSTR(L"KMDS.MetaData.StreamType"), &type)))
             continue;
         facts.isPhoto |= type == L"IMAGE";
+        if (type == L"SUBTITLE")
+            facts.subtitles.emplace_back(L"text");
+        else if (type == L"SUBPICTURE")
+        {
+            CComBSTR format;
+            stream->GetString(CComBSTR(L"KMDS.MetaData.StreamFormat"), &format);
+            facts.subtitles.emplace_back(format.Text());
+        }
         const bool isSound = type == L"AUDIO";
         if (isSound)
         {

@@ -17,6 +17,7 @@ struct SourceFacts
     double aspect = 0;                                    // its width / its height, as it is shown
     LONG channels = 0, sampleRate = 0, bitsPerSample = 0; // of the first sound; lossy sound has no bits
     std::vector<LONG> channelsOfTracks;                   // of each sound, the first one too
+    std::vector<std::wstring> subtitles;                  // the format of each, or "text"
     std::vector<std::wstring> clips;                      // the files of a timeline
     std::wstring fault;                                   // of a text that is no timeline
 };

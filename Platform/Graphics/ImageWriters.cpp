@@ -25,7 +25,7 @@ HRESULT Encode(const AVFrame& picture, AVCodecID id, IStream* stream)
     encoder->width = picture.width;
     encoder->height = picture.height;
     encoder->pix_fmt = static_cast<AVPixelFormat>(picture.format);
-    encoder->time_base = {1, 1};
+    encoder->time_base = encoder->sample_aspect_ratio = {1, 1};
     const PacketPtr packet = NewPacket();
     Check(avcodec_open2(encoder.get(), codec, nullptr));
     Check(avcodec_send_frame(encoder.get(), &picture));

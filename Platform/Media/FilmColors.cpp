@@ -8,14 +8,13 @@ namespace Media
 {
 namespace
 {
-constexpr AVCodecID TellingCodecs[] = {AV_CODEC_ID_H264, AV_CODEC_ID_HEVC, AV_CODEC_ID_MPEG2VIDEO};
+// MPEG-2 could, but players of discs don't read it there.
+constexpr AVCodecID TellingCodecs[] = {AV_CODEC_ID_H264, AV_CODEC_ID_HEVC};
 // The same at any size, whatever the container says.
 constexpr AVCodecID PhotoCodec = AV_CODEC_ID_MJPEG;
 
-bool TellsColors(AVCodecID codec, std::string_view container, const PictureColors& colors)
+bool TellsColors(AVCodecID codec, std::string_view container)
 {
-    if (colors.IsHdr() && codec == AV_CODEC_ID_MPEG2VIDEO) // older than those
-        return false;
     return std::ranges::find(TellingCodecs, codec) != std::end(TellingCodecs) ||
            (codec != PhotoCodec && FindContainer(container).tellsColors);
 }
@@ -38,7 +37,7 @@ PictureColors Complete(PictureColors colors)
 void SetFilmColors(AVCodecID codec, std::string_view container, const PictureFormat& source, PictureSteps& steps,
                    PictureFormat& result)
 {
-    if (TellsColors(codec, container, source.colors))
+    if (TellsColors(codec, container))
     {
         result.colors = Complete(GetColorsAtNewSize(source, result.width, result.height));
         return;

@@ -1,5 +1,7 @@
 #include "KnownFiles.h"
 
+#include "Media/LibraryTypes.h"
+
 #include <algorithm>
 #include <chrono>
 #include <list>
@@ -18,6 +20,7 @@ MediaStream DescribeStream(const Input& input, const StreamFacts& facts)
 {
     AVStream& source = *input->streams[facts.index];
     CStreamParameters parameters(*source.codecpar);
+    parameters->codec_id = GetCodec(*parameters);
     // The container's word on the aspect counts more than the pictures' own.
     parameters->sample_aspect_ratio = av_guess_sample_aspect_ratio(input.Context(), &source, nullptr);
     if (parameters->codec_id == AV_CODEC_ID_DVVIDEO && parameters->field_order == AV_FIELD_UNKNOWN)

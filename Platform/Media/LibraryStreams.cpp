@@ -275,6 +275,16 @@ bool HasSubtype(AVCodecID codec)
 {
     return std::ranges::find(CodecSubtypes, codec, &CodecSubtype::codec) != std::end(CodecSubtypes);
 }
+AVCodecID GetCodec(const AVCodecParameters& parameters)
+{
+    constexpr std::string_view WebVtt = "WEBVTT";
+    const std::string_view header(reinterpret_cast<const char*>(parameters.extradata),
+                                  static_cast<size_t>(std::max(0, parameters.extradata_size)));
+    return parameters.codec_id == AV_CODEC_ID_NONE && parameters.codec_type == AVMEDIA_TYPE_SUBTITLE &&
+                   header.starts_with(WebVtt)
+               ? AV_CODEC_ID_WEBVTT
+               : parameters.codec_id;
+}
 const PcmFormat* FindPcmFormat(const CMediaType& type)
 {
     const WAVEFORMATEX* wave = type.WaveFormat();

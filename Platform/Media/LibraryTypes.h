@@ -28,5 +28,10 @@ struct PcmFormat
 };
 const PcmFormat* FindPcmFormat(const CMediaType& type);
 
+// In the first byte of what MP4 tells about a track of texts: some are forced, and all.
+constexpr uint8_t ForcedTexts = 0xC0;
+
 // Whether coded streams have a subtype that others know too.
 bool HasSubtype(AVCodecID codec);
+// Of a file's stream; the library doesn't know all kinds of WebVTT.
+AVCodecID GetCodec(const AVCodecParameters& parameters);

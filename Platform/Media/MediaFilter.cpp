@@ -63,7 +63,7 @@ SourceTexts FindSourceTexts(IPin* input)
             texts && SUCCEEDED(texts->GetLanguage(nullptr, &name)))
         {
             const auto* const output = dynamic_cast<const CSplitterOutput*>(peer.p);
-            return {name ? name : L"", output && output->IsDefault()};
+            return {name ? name : L"", output && output->IsDefault(), output && output->IsForced()};
         }
         const CComPtr<IBaseFilter> filter = GetFilter(peer);
         const auto inputs = filter ? GetConnectedInputs(filter) : std::vector<CComPtr<IPin>>();

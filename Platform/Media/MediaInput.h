@@ -21,7 +21,7 @@ struct PinTexts
 struct SourceTexts
 {
     std::wstring name;
-    bool isDefault = false;
+    bool isDefault = false, isForced = false;
 };
 SourceTexts FindSourceTexts(IPin* input);
 

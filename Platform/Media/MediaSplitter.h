@@ -24,15 +24,20 @@ public:
     HRESULT CheckMediaType(const CMediaType* type) override;
     HRESULT GetMediaType(int position, CMediaType* type) override;
     HRESULT DecideAllocator(IMemInputPin* input, IMemAllocator** out) override;
-    // Players choose its stream among those of its kind.
-    void SetDefault(bool isDefault) { m_isDefault = isDefault; }
+    // Players choose its stream among those of its kind; they show it without being asked for.
+    void SetMarks(bool isDefault, bool isForced)
+    {
+        m_isDefault = isDefault;
+        m_isForced = isForced;
+    }
     bool IsDefault() const { return m_isDefault; }
+    bool IsForced() const { return m_isForced; }
 
 private:
     friend class CMediaSplitter;
     struct State;
     std::unique_ptr<State> m_state;
-    bool m_isDefault = false;
+    bool m_isDefault = false, m_isForced = false;
 };
 
 // One thread reads, and each output pin has a queue and a thread of its own. The reader waits while one of the queues

@@ -342,13 +342,17 @@ double GetFrameRate(const Input& input, const AVStream& stream)
 StreamFacts DescribeStream(const Input& input, const AVStream& stream, bool isImage)
 {
     const AVCodecParameters& parameters = *stream.codecpar;
-    const AVCodecDescriptor* codec = avcodec_descriptor_get(parameters.codec_id);
+    const AVCodecID codecId = GetCodec(parameters);
+    const AVCodecDescriptor* codec = avcodec_descriptor_get(codecId);
     StreamFacts facts;
     facts.index = stream.index;
-    facts.format = GetFormatName(parameters.codec_id, isImage);
+    facts.format = GetFormatName(codecId, isImage);
     facts.language = GetLanguage(stream.metadata);
     facts.name = GetText(stream.metadata, "title");
     facts.isDefault = stream.disposition & AV_DISPOSITION_DEFAULT;
+    facts.isForced =
+        stream.disposition & AV_DISPOSITION_FORCED ||
+        (codecId == AV_CODEC_ID_MOV_TEXT && parameters.extradata_size && parameters.extradata[0] >= ForcedTexts);
     facts.duration = isImage ? 0 : GetStreamDuration(input, stream);
     facts.bitrate = parameters.bit_rate;
     switch (parameters.codec_type)
@@ -382,6 +386,18 @@ StreamFacts DescribeStream(const Input& input, const AVStream& stream, bool isIm
         break;
     }
     return facts;
+}
+
+bool CanRead(const AVCodecParameters& subtitles)
+{
+    const AVCodecID codec = GetCodec(subtitles);
+    if (codec != AV_CODEC_ID_DVD_SUBTITLE)
+        return HasSubtype(codec);
+    // Their header may tell a size that no decoder takes.
+    const AVCodec* const decoder = avcodec_find_decoder(codec);
+    const CodecPtr context = NewCodec(decoder);
+    return avcodec_parameters_to_context(context.get(), &subtitles) >= 0 &&
+           avcodec_open2(context.get(), decoder, nullptr) >= 0;
 }
 
 // A track that nobody can decode is no reason to refuse what the others of its kind give. Alone it stays.
@@ -450,8 +466,14 @@ MediaFacts DescribeMedia(const Input& input)
                 facts.pictures.push_back(DescribePicture(stream));
         }
         else if (type == AVMEDIA_TYPE_VIDEO || type == AVMEDIA_TYPE_AUDIO ||
-                 (type == AVMEDIA_TYPE_SUBTITLE && HasSubtype(stream.codecpar->codec_id)))
+                 (type == AVMEDIA_TYPE_SUBTITLE && CanRead(*stream.codecpar)))
             facts.streams.push_back(DescribeStream(input, stream, isImage));
+        else if (type == AVMEDIA_TYPE_SUBTITLE)
+        {
+            const std::wstring format = GetFormatName(stream.codecpar->codec_id, isImage);
+            facts.unreadSubtitles +=
+                (facts.unreadSubtitles.empty() ? L"" : L", ") + (format.empty() ? L"unknown" : format);
+        }
     }
     LeaveOutUndecodable(input, facts.streams);
     std::ranges::stable_sort(facts.streams, {}, &StreamFacts::kind);

@@ -29,6 +29,7 @@ struct StreamFacts
     std::wstring language;      // two or three letters, or empty
     std::wstring name;          // title of the track, or empty
     bool isDefault = false;     // players choose it among those of its kind
+    bool isForced = false;      // subtitles that are shown without being asked for
     LONGLONG duration = 0;      // 100 ns; 0: unknown
     LONGLONG bitrate = 0;       // bit/s; 0: unknown
     LONG width = 0, height = 0; // as shown: a picture that is stored on its side is counted upright
@@ -55,6 +56,7 @@ struct MediaFacts
     std::wstring container; // "MPEG4", "WAVE", …; empty: unknown, as for single pictures
     LONGLONG duration = 0;  // 100 ns; 0: unknown
     std::vector<StreamFacts> streams;
+    std::wstring unreadSubtitles; // the formats of those that aren't among the streams, or empty
     std::vector<ChapterFacts> chapters;
     std::vector<PictureFacts> pictures;
     // By the names that the metadata services use: "Title", "Creator", "Album", "TrackNumber", "ProductionYear", …;

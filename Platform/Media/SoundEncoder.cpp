@@ -3,6 +3,7 @@
 #include "SoundJoints.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <span>
 
@@ -68,24 +69,43 @@ int ChooseSampleRate(const AVCodec& codec, int wanted)
                        [](int value, int target) { return value >= target ? value - target : (target - value) * 16; });
 }
 
-// The layout with the same number of channels, or else with the next smaller one.
+// Those that AAC has a number for. For any other the library describes the speakers in a table, which many players
+// misread: they play the channels from the wrong ones.
+constexpr AVChannelLayout AacLayouts[] = {AV_CHANNEL_LAYOUT_MONO,         AV_CHANNEL_LAYOUT_STEREO,
+                                          AV_CHANNEL_LAYOUT_SURROUND,     AV_CHANNEL_LAYOUT_4POINT0,
+                                          AV_CHANNEL_LAYOUT_5POINT0_BACK, AV_CHANNEL_LAYOUT_5POINT1_BACK,
+                                          AV_CHANNEL_LAYOUT_7POINT1,      {}};
+
+// Whether each speaker finds a place of its own. Those beside and behind the listener can take each other's.
+bool HasRoomFor(const AVChannelLayout& speakers, const AVChannelLayout& layout)
+{
+    constexpr uint64_t Surround =
+        AV_CH_SIDE_LEFT | AV_CH_SIDE_RIGHT | AV_CH_BACK_LEFT | AV_CH_BACK_RIGHT | AV_CH_BACK_CENTER;
+    const uint64_t wanted = speakers.u.mask, given = layout.u.mask;
+    return !(wanted & ~Surround & ~given) && std::popcount(wanted & Surround) <= std::popcount(given & Surround);
+}
+
+// The same layout, or the first with room for it, or else the largest with no more channels.
 void ChooseLayout(const AVCodec& codec, int channels, uint64_t mask, AVChannelLayout* out)
 {
     if (!mask || av_channel_layout_from_mask(out, mask) < 0 || out->nb_channels != channels)
         av_channel_layout_default(out, channels);
-    const AVChannelLayout* const layouts = GetLayouts(codec);
+    const AVChannelLayout* const layouts = codec.id == AV_CODEC_ID_AAC ? AacLayouts : GetLayouts(codec);
     if (!layouts)
         return;
-    const AVChannelLayout* best = nullptr;
+    const bool isSurround = out->order == AV_CHANNEL_ORDER_NATIVE && channels > 2;
+    const AVChannelLayout *best = nullptr, *roomy = nullptr;
     for (const AVChannelLayout* layout = layouts; layout->nb_channels; ++layout)
     {
         if (av_channel_layout_compare(layout, out) == 0)
             return;
+        if (!roomy && isSurround && HasRoomFor(*out, *layout))
+            roomy = layout;
         if (layout->nb_channels <= channels && (!best || layout->nb_channels > best->nb_channels))
             best = layout;
     }
     av_channel_layout_uninit(out);
-    Check(av_channel_layout_copy(out, best ? best : layouts));
+    Check(av_channel_layout_copy(out, roomy ? roomy : best ? best : layouts));
 }
 
 // The same depth, else the next larger one, else the largest there is.

@@ -1,5 +1,6 @@
 #include "Tracks.h"
 
+#include "Media/LibraryTypes.h"
 #include "Containers.h"
 #include "SoundTimes.h"
 #include "SubtitleText.h"
@@ -16,6 +17,9 @@ HRESULT TrackTarget::AddStream(const AVCodecContext& codec, AVRational timeBase,
     CStreamParameters parameters;
     Check(avcodec_parameters_from_context(parameters.Get(), &codec));
     parameters->codec_tag = code;
+    // AAC has an order of its own, which it tells itself. MOV would tell that of plain samples.
+    if (parameters->codec_id == AV_CODEC_ID_AAC && parameters->ch_layout.nb_channels > 2)
+        parameters->ch_layout.order = AV_CHANNEL_ORDER_UNSPEC;
     return AddStream(*parameters, timeBase, texts, stream);
 }
 
@@ -26,11 +30,21 @@ HRESULT TrackTarget::AddStream(const AVCodecParameters& parameters, AVRational t
         return S_OK;
     const HRESULT hr =
         m_muxer->AddStream(parameters, timeBase, stream, Utf8FromWide(texts.language), Utf8FromWide(texts.name));
-    // Subtitles wait until somebody asks for them.
-    if (FAILED(hr) || parameters.codec_type == AVMEDIA_TYPE_SUBTITLE)
+    if (FAILED(hr))
         return hr;
     AVStream** const streams = m_muxer->Context()->streams;
     AVStream** const added = streams + *stream;
+    if (parameters.codec_type == AVMEDIA_TYPE_SUBTITLE)
+    {
+        // The others wait until somebody asks for them.
+        if (texts.isForced)
+        {
+            (*added)->disposition = AV_DISPOSITION_FORCED | (texts.isDefault ? AV_DISPOSITION_DEFAULT : 0);
+            if (AVCodecParameters& text = *(*added)->codecpar; text.codec_id == AV_CODEC_ID_MOV_TEXT && text.extradata)
+                text.extradata[0] |= ForcedTexts;
+        }
+        return S_OK;
+    }
     AVStream** const marked = std::find_if(streams, added, [&](const AVStream* other) {
         return other->codecpar->codec_type == parameters.codec_type && other->disposition & AV_DISPOSITION_DEFAULT;
     });

@@ -29,6 +29,7 @@ struct TrackTexts
 {
     std::wstring language, name;
     bool isDefault = false; // players choose it among those of its kind
+    bool isForced = false;  // subtitles that are shown without being asked for
 };
 
 // Where the tracks meet. Any thread may write.

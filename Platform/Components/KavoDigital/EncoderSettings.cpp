@@ -17,9 +17,9 @@ struct FeatureRow
     AVCodecID codec;
     const char *key, *on, *off;
 };
-// The masks work at a bitrate only, the rest at a quality too.
-constexpr char PsychoVisualPicture[] = "lumi_mask=0.05:dark_mask=0.05:mbcmp=nsse";
-constexpr char PsychoVisualMacroBlock[] = "scplx_mask=0.1:p_mask=0.1:quantizer_noise_shaping=1";
+// The library's masks would belong here, too, but damage pictures between others and those with four motion vectors.
+constexpr char PsychoVisualPicture[] = "mbcmp=nsse";
+constexpr char PsychoVisualMacroBlock[] = "quantizer_noise_shaping=1";
 constexpr FeatureRow Features[] = {
     {AV_CODEC_ID_H264, "avc.features.cabac", "cabac=1", "cabac=0"},
     {AV_CODEC_ID_H264, "avc.features.EightEightTransform", "8x8dct=1", "8x8dct=0"},

@@ -348,7 +348,7 @@ private:
     {
         const auto [language, name] = InputLanguage(input);
         const SourceTexts source = FindSourceTexts(GetPin(input));
-        return {language, name == language ? source.name : name, source.isDefault};
+        return {language, name == language ? source.name : name, source.isDefault, source.isForced};
     }
     PicturePlan PlanPicture(const MediaStream& stream)
     {

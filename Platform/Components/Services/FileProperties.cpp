@@ -30,6 +30,7 @@ FileProperties DescribeFile(const Media::MediaFacts& facts)
     FileProperties file;
     SetText(file.general, L"ContainerFormat", facts.container);
     SetDuration(file.general, facts.duration);
+    SetText(file.general, L"UnreadSubtitles", facts.unreadSubtitles);
     for (const auto& [name, text] : facts.tags)
     {
         if (IsNumberTag(name))

@@ -81,7 +81,7 @@ protected:
             auto pin = std::make_unique<CSplitterOutput>(this, name, m_file.Describe(stream));
             if (!stream.language.empty() || !stream.name.empty())
                 pin->SetLanguage(stream.language.c_str(), stream.name.c_str());
-            pin->SetDefault(stream.isDefault);
+            pin->SetMarks(stream.isDefault, stream.isForced);
             hr = AddOutput(std::move(pin));
             if (FAILED(hr))
                 return hr;

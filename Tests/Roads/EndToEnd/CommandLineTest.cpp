@@ -1,5 +1,6 @@
 // The program behind ./transcode.
 #include "Support/MediaGraph.h"
+#include "Support/PictureSubtitles.h"
 
 #include <cmath>
 #include <cstring>
@@ -28,11 +29,13 @@ constexpr char Success[] = "status 0\n";
 TEST_F(CommandLine, KeepsTheSoundOfTheSourceUnlessItIsSet)
 {
     folder.Make("fine.flac", "-f lavfi -i anoisesrc=d=0.2:r=96000 -sample_fmt s32");
+    folder.Make("finest.flac", "-f lavfi -i anoisesrc=d=0.2:r=192000 -sample_fmt s32");
     folder.Make("speech.wav", "-f lavfi -i sine=d=0.2:r=16000");
     folder.Make("surround.ac3", "-f lavfi -i sine=d=0.2:r=48000 -ac 4");
     const struct
     {
         const char *arguments, *target, *format; // rate, channels, and depth or bitrate
+        const char* loss = "";
     } cases[] = {
         {"fine.flac", "a.flac", "96000,1,24"},
         {"--set KMT.AudioProperty.BitsPerSample=16 --set KMT.AudioProperty.Channels=2 fine.flac", "b.flac",
@@ -42,12 +45,13 @@ TEST_F(CommandLine, KeepsTheSoundOfTheSourceUnlessItIsSet)
         {"speech.wav", "b.mp3", "16000,1,32000"},
         {"--set KMT.AudioProperty.Bitrate=192000 speech.wav", "c.mp3", "32000,1,192000"},
         {"surround.ac3", "a.ogg", "48000,4,256000"},
-        {"surround.ac3", "c.flac", "48000,2,16"},
+        {"surround.ac3", "c.flac", "48000,2,16", "surround.ac3: 4 channels become 2\n"},
+        {"finest.flac", "d.flac", "96000,1,24", "finest.flac: 192000 Hz become 96000\n"},
     };
     for (const auto& row : cases)
     {
         const std::string target = row.target, last = target.ends_with("flac") ? "bits_per_raw_sample" : "bit_rate";
-        EXPECT_EQ(Run(row.arguments + (" " + target)), Success);
+        EXPECT_EQ(Run(row.arguments + (" " + target)), std::string(row.loss) + Success);
         EXPECT_EQ(AskAbout(folder.Path(target), "stream=sample_rate,channels," + last), row.format) << target;
     }
     EXPECT_TRUE(DecodeSound(folder.Path("a.flac"), "s32le") == DecodeSound(folder.Path("fine.flac"), "s32le"));
@@ -219,6 +223,11 @@ TEST_F(CommandLine, SaysWhatIsWrong)
     std::ofstream(folder.Path("endless.timeline"))
         << "<timeline><audio rate='8000' channels='1'><clip file='a.mp4'/></audio></timeline>";
     std::ofstream(folder.Path("odd.timeline")) << "<timeline><video width='63' height='48' rate='25'/></timeline>";
+    const std::string subtitled =
+        "-i '" + folder.Path("a.mp4") + "' -i '" + MakeBoxSubtitles(folder) + "' -map 0 -map 1 -c copy ";
+    folder.Make("dvb.mkv", subtitled + "-c:s dvbsub");
+    RunTool("sed -i 's/720x576/0x0/' '" + folder.Path("box.idx") + "'");
+    folder.Make("sizeless.mkv", subtitled);
     std::filesystem::create_symlink("loop.mp4", folder.Path("loop.mp4"));
     for (const char* const name : {"same.mp4", "größe ё.mp4"})
         std::filesystem::create_hard_link(folder.Path("a.mp4"), folder.Path(name));
@@ -256,6 +265,10 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"half.flac b.wav", "half.flac: ends at ", 0},
         {"half.wav b.flac", "half.wav: ends at 2.0 s of 4.0 s", 0},
         {"half.caf b.flac", "half.caf: ends at 2.0 s of 4.0 s", 0},
+        {"dvb.mkv b.mp4", "dvb.mkv: subtitles left out: DVB_SUBTITLE", 0},
+        {"sizeless.mkv b.mkv", "sizeless.mkv: subtitles left out: VOBSUB", 0},
+        {"--set KMT.VideoProperty.Height=4000 a.mp4 b.mp4",
+         "Height=4000: not possible in the picture's shape; allowed are 0 to 3072"},
         {"--set KMT.AudioProperty.Bitrate=192000 a.mp4 b.m2ts", "Bitrate=192000: not possible in b.m2ts"},
         {"--set KMT.VideoProperty.Encoding=Encoding.Video.Vcd --set KMT.VideoProperty.Width=640 a.mp4 b.mpg",
          "Encoding.Video.Vcd doesn't go with KMT.VideoProperty.Width=640"},
@@ -273,7 +286,8 @@ TEST_F(CommandLine, SaysWhatIsWrong)
     folder.Write("long.srt", "1\n00:00:00,500 --> 00:00:05,000\ntext\n");
     folder.Make("long.mkv", "-f lavfi -i testsrc2=s=64x48:d=2 -f lavfi -i sine=d=1 -i '" + folder.Path("long.srt") +
                                 "' -output_ts_offset 2");
-    for (const char* const target : {"long.avi", "long.wav"})
+    EXPECT_EQ(Run("long.mkv long.avi"), std::string("long.mkv: subtitles left out: text\n") + Success);
+    for (const char* const target : {"long.mp4", "long.wav"})
         EXPECT_EQ(Run(std::string("long.mkv ") + target), Success) << target;
 }
 } // namespace

@@ -21,6 +21,15 @@ std::string TagFile(const std::string& file, const std::string& name, const std:
     return tagged.replace(at + 8, text.size(), text);
 }
 
+// Texts of WebVTT as the tools of Matroska write them, in the place of SubRip's: the name of the track makes room.
+std::string ToWebVtt(std::string file, const std::string& name)
+{
+    const size_t begin = file.find(name) - 3, end = file.find("S_TEXT/UTF8") + 11;
+    std::string texts = "\x86\x8DS_TEXT/WEBVTT\x63\xA2\x86WEBVTT\xEC";
+    texts += static_cast<char>(0x80 | (end - begin - texts.size() - 1));
+    return file.replace(begin, texts.size(), texts);
+}
+
 TEST(Extras, ArriveAsTheyWere)
 {
     const MediaFolder folder;
@@ -38,18 +47,24 @@ TEST(Extras, ArriveAsTheyWere)
                  "2\n00:00:01,000 --> 00:00:02,000\n<i>slanted<b>both</i>bold</b>\n\n"
                  "3\n00:00:01,500 --> 00:00:02,000\nupright\n\n"
                  "4\n00:00:03,000 --> 00:00:04,000\n<font color=red>red<font color=blue>blue</font></font>white\n");
+    folder.Write("spoken.srt", "1\n00:00:01,000 --> 00:00:02,000\n<v Bob>one &amp; <c.red>two</c>\n");
     folder.Write("styled.vtt",
                  "WEBVTT\n\nSTYLE\n::cue { color: red }\n\nREGION\nid:a\n\n00:01.000 --> 00:02.000\ntext\n");
     folder.Write("chapters.txt", ";FFMETADATA1\n[CHAPTER]\nTIMEBASE=1/1000\nSTART=0\nEND=6000\ntitle=One\n[CHAPTER]\n"
                                  "TIMEBASE=1/1000\nSTART=6000\nEND=9000\ntitle=Two\n");
     const std::string film = std::string(Picture) + Tone + Tone, texts = "-i '" + folder.Path("signs.srt") + "' ";
     folder.Make("signs.mkv", Picture + texts + "-c:s srt");
+    const std::string longName(40, 'x');
+    folder.Make("spoken.mkv",
+                Picture + ("-i '" + folder.Path("spoken.srt")) + "' -c:s copy -metadata:s:s title=" + longName);
+    folder.Write("webvtt.mkv", ToWebVtt(ReadBytes(folder.Path("spoken.mkv")), longName));
     folder.Make("drawn.mkv", Picture + ("-i '" + folder.Path("drawn.ass")) + "' -c:s ass");
     folder.Make("colored.mkv", Picture + ("-i '" + folder.Path("colored.srt")) + "' -c:s copy");
-    folder.Make("languages.mkv", film + texts +
-                                     "-map 0 -map 1 -map 2 -map 3 -c:s srt -metadata:s:a:0 language=yue "
-                                     "-metadata:s:a:1 language=EN -metadata:s:s:0 language=de-AT -disposition:a:0 0 "
-                                     "-disposition:a:1 default -metadata date_released=1987-05-06");
+    folder.Make("languages.mkv",
+                film + texts +
+                    "-map 0 -map 1 -map 2 -map 3 -c:s srt -metadata:s:a:0 language=yue "
+                    "-metadata:s:a:1 language=EN -metadata:s:s:0 language=de-AT -disposition:a:0 0 "
+                    "-disposition:a:1 default -disposition:s:0 forced -metadata date_released=1987-05-06");
     folder.Make("late.mkv", Picture + ("-i '" + folder.Path("chapters.txt")) +
                                 "' -map_metadata 1 -map_chapters 1 -output_ts_offset 5");
     // Opus begins before 0.
@@ -102,6 +117,10 @@ TEST(Extras, ArriveAsTheyWere)
         {"languages.mkv", "languages.mkv.mkv",
          tell("stream=codec_type:stream_tags=language,title:stream_disposition=default"),
          "video,1 audio,0,yue audio,1,eng subtitle,0,ger "},
+        {"languages.mkv", "forced.mkv", tell("stream=codec_type:stream_disposition=forced"),
+         "video,0 audio,0 audio,0 subtitle,1 "},
+        {"languages.mkv", "forced.mp4", tell("stream=codec_type:stream_disposition=forced"),
+         "video,0 audio,0 audio,0 subtitle,1 "},
         {"languages.mkv", "year.mp4", tell("format_tags=date"), "1987 "},
         {"late.mkv", "late.mp4", tell("chapter=start_time:chapter_tags=title"), "0.000000,One 1.000000,Two "},
         {"early.mkv", "early.mp4", tell("chapter=start_time:chapter_tags=title"), "0.000000,One "}, // Two is behind it
@@ -110,6 +129,7 @@ TEST(Extras, ArriveAsTheyWere)
         {"western.avi", "avi.mp4", tell("format_tags=artist"), "Grüße! "},
         {"western.wav", "wav.mp3", tell("format_tags=artist"), "Grüße! "},
         {"modern.wav", "modern.mp3", tell("format_tags=artist"), "Grüß "},
+        {"webvtt.mkv", "webvtt.mp4", shown, "00:01.000 --> 00:02.000 one & two "},
         {"western.avi", "styled.mkv", shown, "00:01.000 --> 00:02.000 text ", addTexts("styled.vtt", L"")},
         {"western.avi", "austria.mkv", tell("stream=codec_type:stream_tags=language,title"),
          "video audio subtitle,ger ", addTexts("signs.srt", L"de-AT")},
@@ -203,6 +223,8 @@ TEST(Colors, StayWhereTheFileCannotTellThem)
         for (size_t i = 0; i < 3; ++i)
             EXPECT_NEAR(color[i], Green[i], row.tolerance) << "channel " << i;
     }
+    // Players of discs don't ask the file.
+    EXPECT_EQ(AskAbout(folder.Path("dvd.mpg"), "stream=color_space -select_streams v"), "smpte170m");
 }
 
 // Containers have codes of their own for raw pictures, and some lie upside down.

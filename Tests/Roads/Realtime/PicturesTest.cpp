@@ -94,6 +94,7 @@ TEST_F(Pictures, EveryFormatBecomesEveryOther)
         EXPECT_EQ(Look(m_client.Start(DescribeStream(source), Profile(Png, 32, 32))), "32,24 " + corners) << source;
     }
     EXPECT_EQ(Shell("pngcheck -q out 2>/dev/null && echo sound"), "sound\n");
+    EXPECT_EQ(AskAbout(Path("out"), "stream=sample_aspect_ratio"), "1:1");
     EXPECT_EQ(Look(Start("a.png", Jpeg)), "64,48 RGBW");
     EXPECT_EQ(Shell("djpeg -outfile b.ppm out"), "");
 }
