@@ -205,6 +205,14 @@ TEST_F(UntidySources, HaveTheSoundOfAFilmGoByTimesOnlyWhereTheyStep)
     }
 }
 
+TEST_F(UntidySources, HaveSpeexWithSeveralFramesInAPacket)
+{
+    const std::string wave =
+        ToWave(folder.Make("speech.flv", std::string(Beep) + "-ar 16000 -c:a libspeex -frames_per_packet 4"));
+    EXPECT_NEAR(SecondsOfSound(wave), 3, 0.03);
+    EXPECT_NEAR(Film(wave).beeps[0].at(0), 1.6, 0.03);
+}
+
 TEST_F(UntidySources, AreFoundBehindJunkAndLargeTags)
 {
     const std::string junk(4000, '\0'), tag = std::string("ID3\4\0\0\0\x60\0\0", 10) + std::string(0x60 << 14, '\0');
