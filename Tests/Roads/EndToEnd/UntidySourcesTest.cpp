@@ -187,16 +187,20 @@ TEST_F(UntidySources, HaveTheSoundOfAFilmGoByTimesOnlyWhereTheyStep)
 {
     const struct
     {
-        const char* times; // in milliseconds
-        double shift;      // of the beep and of the end
-    } cases[] = {
-        {"TS/2", 0}, {"TS*0.9", 0}, {"TS*2", 0}, {"TS+400*gt(TS\\,500)", 0.4}, {"TS-mod(N\\,4)*20*gt(N\\,4)", 0}};
+        const char* change; // times are in milliseconds
+        double shift;       // of the beep and of the end
+    } cases[] = {{"setts=ts=TS/2", 0},
+                 {"setts=ts=TS*0.9", 0},
+                 {"setts=ts=TS*2", 0},
+                 {"setts=ts=TS+400*gt(TS\\,500)", 0.4},
+                 {"setts=ts=TS-mod(N\\,4)*20*gt(N\\,4)", 0},
+                 {"noise=amount=0:drop=not(mod(n+1\\,3))", 0}}; // one packet in three is lost
     const std::string film = folder.Make("film.mkv", std::string(Flash) + Beep + "-c:a flac -frame_size 1152");
     for (const auto& row : cases)
     {
-        SCOPED_TRACE(row.times);
+        SCOPED_TRACE(row.change);
         const std::string target =
-            ToFilm(folder.Make("source.mkv", "-i '" + film + "' -c copy -bsf:a 'setts=ts=" + row.times + "'"));
+            ToFilm(folder.Make("source.mkv", "-i '" + film + "' -c copy -bsf:a '" + row.change + "'"));
         EXPECT_NEAR(SecondsOfSound(target), 3 + row.shift, 0.09);
         EXPECT_NEAR(Film(target).beeps[1].at(0), 1.6 + row.shift, 0.03);
         const Film mpeg(Convert(folder.Path("source.mkv"), KMT_PROFILETYPE_VIDEO_MPEG));
