@@ -84,8 +84,9 @@ TEST_F(UntidySources, GiveTheSameSoundInARangeAsInTheWhole)
                             "-b:a 64k");
     WmaPackets::Repack(folder.Path("tool.wma"), folder.Path("packed.wma"), 2973);
 
+    const std::string song = ReadBytes(folder.Make("song.ogg", Beep));
     for (const std::string& source :
-         {folder.Write("long_skip.opus", opus),
+         {folder.Write("long_skip.opus", opus), folder.Write("two_songs.ogg", song + song),
           folder.Make("long_skip.mka", "-i '" + folder.Path("long_skip.opus") + "' -c copy"), folder.Path("packed.wma"),
           folder.Make("a.wma", Beep), folder.Make("v1.wma", std::string(Beep) + "-c:a wmav1 -ar 32000"),
           folder.Make("low.wma", std::string(Beep) + "-ar 8000 -b:a 24k")})
