@@ -54,6 +54,7 @@ struct MediaFacts
 {
     std::wstring container; // "MPEG4", "WAVE", …; empty: unknown, as for single pictures
     LONGLONG duration = 0;  // 100 ns; 0: unknown
+    bool isDurationGuess = false;
     std::vector<StreamFacts> streams;
     std::vector<ChapterFacts> chapters;
     std::vector<PictureFacts> pictures;
