@@ -32,6 +32,8 @@ std::wstring ErrorText(KMT_Error code)
         return L"the target can't be written, or another file has got its name meanwhile";
     case KMT_Error_NotEnoughSpace:
         return L"there is not enough disk space";
+    case KMT_Error_Mp3HDFormatLimit: // tells it of all formats
+        return L"too large: the format ends at 4 GB, or the disk takes no such file";
     case KMT_Error_BuildEncoderGraph:
         return L"the source can't be converted to this format";
     case KMT_Error_ComponentMissing:
@@ -242,7 +244,8 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
         if (code == KMT_Error_CannotUseSource && arguments.range && arguments.range->first > 0)
             throw Failure{arguments.input + L": " + RangeErrorText(arguments.range->first, facts)};
         const bool ofTarget = code == KMT_Error_NotValidPath || code == KMT_Error_NotValidTarget ||
-                              code == KMT_Error_NotEnoughSpace || code == KMT_Error_FileExists;
+                              code == KMT_Error_NotEnoughSpace || code == KMT_Error_FileExists ||
+                              code == KMT_Error_Mp3HDFormatLimit;
         throw Failure{(ofTarget ? arguments.output : arguments.input) + L": " + ErrorText(code)};
     }
     if (isTimeline)

@@ -34,12 +34,33 @@ std::optional<ExifOrientation> ReadFromTiff(IByteReader* file, LONGLONG start, L
     }
     return {};
 }
+
+std::optional<ExifOrientation> ReadFromPng(IByteReader* file)
+{
+    constexpr uint32_t Exif = 0x65584966, End = 0x49454E44;
+    constexpr int MostChunks = 100'000; // the pixels come in parts of some KB, and the tag may stand behind them
+    LONGLONG position = 8;
+    for (int i = 0; i < MostChunks; ++i)
+    {
+        const LONGLONG data = position + 8, end = data + ReadNumber(file, position, 4);
+        const uint32_t name = ReadNumber(file, position + 4, 4);
+        if (name == Exif)
+            return ReadFromTiff(file, data, end);
+        if (name == End || name == 0)
+            break;
+        position = end + 4; // behind the checksum
+    }
+    return {};
+}
 } // namespace
 
 std::optional<ExifOrientation> ReadExifOrientation(IByteReader* file)
 {
     constexpr uint32_t StartOfImage = 0xFFD8, StartOfScan = 0xFFDA, App1 = 0xFFE1, Fill = 0xFFFF, Exif = 0x45786966;
+    constexpr uint32_t Png = 0x89504E47;
     constexpr int MostSegments = 1000;
+    if (ReadNumber(file, 0, 4) == Png)
+        return ReadFromPng(file);
     if (ReadNumber(file, 0, 2) != StartOfImage)
         return {};
     LONGLONG position = 2;

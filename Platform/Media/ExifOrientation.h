@@ -1,4 +1,4 @@
-// The orientation tag of JPEG files, which the codec libraries don't tell.
+// The orientation tag of JPEG and PNG files, which the codec libraries don't tell.
 #pragma once
 
 #include "Media/LibraryIo.h"

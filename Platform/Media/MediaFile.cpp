@@ -3,7 +3,10 @@
 #include "SubtitleText.h"
 
 #include <algorithm>
+#include <array>
+#include <cstring>
 #include <limits>
+#include <numeric>
 #include <ranges>
 
 namespace Media
@@ -46,6 +49,26 @@ REFERENCE_TIME GetLongestRunUp(const Input& input)
         longest = std::max(longest, isOggFlac ? OggFlacRunUp : GetRunUp(stream));
     }
     return longest;
+}
+
+// Songs that were put one behind the other count anew, each from pages that are marked as its first.
+bool HasSeveralSongs(IByteReader* ogg)
+{
+    constexpr ULONG HeadSize = 27, MostParts = 255;
+    constexpr BYTE IsFirst = 2;
+    std::array<BYTE, HeadSize + MostParts> page;
+    ULONG read = 0;
+    bool hasBegun = false;
+    for (LONGLONG position = 0; SUCCEEDED(ogg->ReadAt(position, page.data(), page.size(), &read)) && read > HeadSize;)
+    {
+        const auto* const parts = &page[HeadSize];
+        const bool isFirst = page[5] & IsFirst;
+        if (std::memcmp(page.data(), "OggS", 4) != 0 || (isFirst && hasBegun)) // of junk nobody knows
+            return true;
+        hasBegun = !isFirst;
+        position += std::accumulate(parts, parts + page[26], LONGLONG{HeadSize} + page[26]);
+    }
+    return false;
 }
 
 // They count as the file does, in which the film may begin at another time than 0. What begins with the file begins
@@ -265,6 +288,8 @@ bool MediaFile::CountsOn()
 {
     constexpr int Places = 32;
     constexpr REFERENCE_TIME LongStepBack = 10'000'000; // the streams of one part lie closer together
+    if (av_match_name(m_input->iformat->name, "ogg"))
+        return !HasSeveralSongs(m_reader);
     if (!av_match_name(m_input->iformat->name, "mpeg,mpegts"))
         return true;
     const int64_t size = avio_size(m_input->pb);

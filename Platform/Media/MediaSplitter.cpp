@@ -82,6 +82,7 @@ struct CMediaSplitter::State
     std::vector<std::unique_ptr<CSplitterOutput>> former; // somebody may still hold them
 
     std::atomic<REFERENCE_TIME> duration{0};
+    std::atomic<bool> isDurationGuess{false};
     std::atomic<bool> isSeekable{true};
     std::mutex rangeLock;
     REFERENCE_TIME start = 0, stop = INT64_MAX;
@@ -284,12 +285,13 @@ HRESULT CSplitterOutput::State::GetCapabilities(DWORD* capabilities)
         *capabilities |= AM_SEEKING_CanSeekAbsolute | AM_SEEKING_CanSeekForwards | AM_SEEKING_CanSeekBackwards;
     return S_OK;
 }
+constexpr HRESULT VFW_S_ESTIMATED = 0x00040260;
 HRESULT CSplitterOutput::State::GetDuration(LONGLONG* duration)
 {
     if (!duration)
         return E_POINTER;
     *duration = splitter.m_state->duration;
-    return S_OK;
+    return splitter.m_state->isDurationGuess ? VFW_S_ESTIMATED : S_OK;
 }
 HRESULT CSplitterOutput::State::GetStopPosition(LONGLONG* stop)
 {
@@ -435,9 +437,10 @@ void CMediaSplitter::RemoveOutputs()
     std::move(m_state->outputs.begin(), m_state->outputs.end(), std::back_inserter(m_state->former));
     m_state->outputs.clear();
 }
-void CMediaSplitter::SetDuration(REFERENCE_TIME duration)
+void CMediaSplitter::SetDuration(REFERENCE_TIME duration, bool isGuess)
 {
     m_state->duration = duration;
+    m_state->isDurationGuess = isGuess;
 }
 void CMediaSplitter::SetSeekable(bool seekable)
 {

@@ -73,7 +73,7 @@ protected:
     HRESULT AddOutput(std::unique_ptr<CSplitterOutput> pin);
     HRESULT AddOutput(const std::wstring& name, MediaStream stream);
     void RemoveOutputs(); // disconnects them
-    void SetDuration(REFERENCE_TIME duration);
+    void SetDuration(REFERENCE_TIME duration, bool isGuess = false);
     void SetSeekable(bool seekable); // true at first
     // Pins that nobody has connected: no need to make units for them.
     bool IsOutputConnected(int output) const;

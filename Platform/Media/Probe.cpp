@@ -455,6 +455,9 @@ MediaFacts DescribeMedia(const Input& input)
         facts.container = GetContainerName(input, *row);
     if (!isImage && input->duration != AV_NOPTS_VALUE)
         facts.duration = std::max<LONGLONG>(0, input->duration * 10);
+    // From the bitrate, or from the last part of a file that may have several.
+    facts.isDurationGuess =
+        input->duration_estimation_method != AVFMT_DURATION_FROM_STREAM || input->iformat->flags & AVFMT_TS_DISCONT;
     TakeTags(input->metadata, facts.tags);
     for (unsigned i = 0; i < input->nb_streams; ++i)
     {

@@ -55,6 +55,7 @@ struct MediaFacts
 {
     std::wstring container; // "MPEG4", "WAVE", …; empty: unknown, as for single pictures
     LONGLONG duration = 0;  // 100 ns; 0: unknown
+    bool isDurationGuess = false;
     std::vector<StreamFacts> streams;
     std::wstring unreadSubtitles; // the formats of those that aren't among the streams, or empty
     std::vector<ChapterFacts> chapters;

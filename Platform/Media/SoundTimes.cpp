@@ -24,20 +24,26 @@ double GetLength(const MediaUnit& unit)
     return unit.frame->sample_rate > 0 ? 1e7 * unit.frame->nb_samples / unit.frame->sample_rate : 0;
 }
 
-bool KeepsRising(const std::vector<REFERENCE_TIME>& slips)
+// Packets that a bad connection lost leave gaps of whole frames. So does a clock that runs twice as fast, but there
+// each gap is as long as the sound before it.
+bool KeepsRising(const std::vector<REFERENCE_TIME>& slips, double frame)
 {
     size_t gaps = 0;
+    bool isWhole = true, isFast = true;
     for (size_t i = 1, latest = 0; i < slips.size() && i - latest <= FramesBetweenGaps; ++i)
     {
-        if (slips[i] < slips[i - 1] - Rounding)
+        const auto rise = static_cast<double>(slips[i] - slips[i - 1]);
+        if (rise < -Rounding)
             break;
-        if (slips[i] > slips[i - 1] + Rounding)
+        if (rise > Rounding)
         {
+            isWhole &= std::abs(std::remainder(rise, frame)) <= Rounding;
+            isFast &= rise >= frame * static_cast<double>(i - latest) - Rounding;
             latest = i;
             ++gaps;
         }
     }
-    return gaps >= GapsInARow;
+    return gaps >= GapsInARow && (isFast || !isWhole);
 }
 
 bool KeepsFalling(const std::vector<REFERENCE_TIME>& slips)
@@ -101,7 +107,8 @@ std::vector<REFERENCE_TIME> SoundTimes::GetSlips(bool* isShort) const
 REFERENCE_TIME SoundTimes::FindStep(const std::vector<REFERENCE_TIME>& slips, bool isShort)
 {
     const bool isLate = slips.front() > 0;
-    m_runsAway = (isShort && m_runsAway) || (isLate ? KeepsRising(slips) : KeepsFalling(slips));
+    m_runsAway =
+        (isShort && m_runsAway) || (isLate ? KeepsRising(slips, GetLength(m_ahead.front())) : KeepsFalling(slips));
     const REFERENCE_TIME step = isLate ? std::ranges::min(slips) : std::ranges::max(slips);
     return !m_runsAway && (isLate ? step : -step) > LargestSlip ? step : 0;
 }

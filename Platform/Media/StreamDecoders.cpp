@@ -1,5 +1,8 @@
 #include "StreamDecoders.h"
 
+#include "SoundChain.h"
+#include "SoundFrames.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -65,7 +68,7 @@ HRESULT StreamDecoder::Put(MediaUnit unit)
         av_packet_rescale_ts(unit.packet.get(), unit.timeBase, m_stream.timeBase);
         unit.packet->time_base = m_stream.timeBase;
     }
-    return Send(unit.packet.get());
+    return Decode(*unit.packet);
 }
 
 HRESULT StreamDecoder::End()
@@ -74,11 +77,13 @@ HRESULT StreamDecoder::End()
     return hr == S_OK ? GiveRest() : hr;
 }
 
-HRESULT StreamDecoder::Send(const AVPacket* packet)
+HRESULT StreamDecoder::Send(const AVPacket* packet, bool* isRefused)
 {
     for (;;)
     {
         const int sent = avcodec_send_packet(m_codec.get(), packet);
+        if (isRefused)
+            *isRefused = sent < 0 && sent != AVERROR(EAGAIN);
         HRESULT hr = S_OK;
         while (hr == S_OK)
         {
@@ -105,6 +110,27 @@ MediaStream SoundDecoder::GetOutput(const MediaStream& stream)
     const AVChannelLayout& layout = parameters.ch_layout;
     const uint64_t mask = layout.order == AV_CHANNEL_ORDER_NATIVE ? layout.u.mask : 0;
     return PcmStream(parameters.sample_rate, layout.nb_channels, GetBits(parameters), false, mask);
+}
+
+// Phones put several frames into a packet.
+HRESULT SoundDecoder::Decode(const AVPacket& packet)
+{
+    const std::vector<PacketPtr> frames = CutFrames(*m_codec, packet);
+    if (frames.empty())
+        return Send(&packet);
+    HRESULT hr = S_OK;
+    for (auto frame = frames.begin(); frame != frames.end() && hr == S_OK; ++frame)
+    {
+        bool isRefused = false;
+        hr = Send(frame->get(), &isRefused);
+        const int pause = isRefused && hr == S_OK ? GetPause(*m_codec) : 0;
+        if (!pause)
+            continue;
+        FramePtr silence = NewSilence(m_codec->sample_fmt, m_codec->sample_rate, m_codec->ch_layout, pause);
+        silence->pts = (*frame)->pts;
+        hr = Give(std::move(silence), m_stream.timeBase);
+    }
+    return hr;
 }
 
 // Many containers count in milliseconds: the samples follow each other without the gaps that their times would

@@ -26,6 +26,8 @@ public:
 
 protected:
     StreamDecoder(const MediaStream& stream, Receiver deliver);
+    virtual HRESULT Decode(const AVPacket& packet) { return Send(&packet); }
+    HRESULT Send(const AVPacket* packet, bool* isRefused = nullptr);
     virtual HRESULT Give(FramePtr frame, AVRational timeBase) = 0;
     virtual HRESULT GiveRest() { return S_OK; }
     bool HasData() const { return m_hasData; }
@@ -34,12 +36,10 @@ protected:
     const Receiver m_deliver;
     REFERENCE_TIME m_fileStart = 0;
     REFERENCE_TIME m_latestPut = NoMediaTime; // of the latest unit that had a time
-
-private:
-    HRESULT Send(const AVPacket* packet);
-
     PictureMemory m_memory;
     CodecPtr m_codec;
+
+private:
     bool m_hasData = false;
 };
 
@@ -50,6 +50,7 @@ public:
     static MediaStream GetOutput(const MediaStream& stream);
 
 private:
+    HRESULT Decode(const AVPacket& packet) override;
     HRESULT Give(FramePtr frame, AVRational timeBase) override;
 
     int m_rate = 0;

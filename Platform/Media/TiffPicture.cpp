@@ -170,13 +170,19 @@ bool Convert(TIFF* file, TiffPicture& picture)
     if (!TIFFRGBAImageGet(&image, stored.data(), width, height))
         return false;
 
+    // The library takes any fourth channel for transparency, also a saved selection.
+    uint16_t extraChannels = 0;
+    const uint16_t* kinds = nullptr;
+    const bool hasSelection = TIFFGetField(file, TIFFTAG_EXTRASAMPLES, &extraChannels, &kinds) && extraChannels > 0 &&
+                              kinds[0] == EXTRASAMPLE_UNSPECIFIED;
+    const bool hasAlpha = image.alpha && !hasSelection;
     const bool isGrey = image.photometric == PHOTOMETRIC_MINISBLACK || image.photometric == PHOTOMETRIC_MINISWHITE;
-    if (image.alpha && !(isGrey && image.alpha == EXTRASAMPLE_UNASSALPHA))
+    if (hasAlpha && !(isGrey && image.alpha == EXTRASAMPLE_UNASSALPHA))
         std::ranges::transform(stored, stored.begin(), Uncover);
     picture.width = static_cast<int>(width);
     picture.height = static_cast<int>(height);
     picture.pixelAspect = GetPixelAspect(file);
-    picture.format = image.alpha ? AV_PIX_FMT_BGR32 : AV_PIX_FMT_0BGR32;
+    picture.format = hasAlpha ? AV_PIX_FMT_BGR32 : AV_PIX_FMT_0BGR32;
     if (image.orientation > ORIENTATION_TOPLEFT && image.orientation <= ORIENTATION_LEFTBOT)
         TurnUpright(stored, image.orientation, picture);
     else

@@ -49,7 +49,7 @@ protected:
             m_chain = SoundChain({AV_SAMPLE_FMT_S32, m_format.sampleRate, m_format.channels});
             m_values.clear();
             m_index = {};
-            m_index.room = GetExpectedFrames() * 2 + SpareEntries; // durations can be guesses
+            m_index.room = GetExpectedFrames() * 2 + SpareEntries; // sound may be longer than it says
             m_group.clear();
             m_hash.reset(av_md5_alloc());
             if (!m_hash)
@@ -149,9 +149,9 @@ private:
         const std::vector<BYTE> bytes = m_coding.front().bytes.get();
         m_index.lastBlocks = m_coding.front().blocks;
         m_coding.pop_front();
-        if (m_index.frames.size() >= m_index.room)
-            return HRESULT_FROM_WIN32(ERROR_FILE_TOO_LARGE);
         const uint64_t position = GetApeHeaderSize(m_index.room) + m_index.size + m_group.size();
+        if (m_index.frames.size() >= m_index.room || position > UINT32_MAX)
+            return HRESULT_FROM_WIN32(ERROR_FILE_TOO_LARGE);
         m_index.frames.push_back(static_cast<uint32_t>(position));
         m_group.insert(m_group.end(), bytes.begin(), bytes.end());
         return WriteGroups();
@@ -201,12 +201,12 @@ private:
     // Table entries that are left over do no harm.
     uint32_t GetExpectedFrames()
     {
+        constexpr int64_t ManyHours = 4096; // more than seven at 44100 Hz
         const CComQIPtr<IMediaSeeking> seeking(GetPin(0)->GetConnected());
         LONGLONG duration = 0;
-        if (!seeking || FAILED(seeking->GetDuration(&duration)) || duration <= 0)
-            return 4096; // more than seven hours at 44100 Hz
-        const int64_t blocks = av_rescale(duration, m_format.sampleRate, 10000000);
-        return static_cast<uint32_t>(std::min<int64_t>(blocks / ApeBlocksPerFrame + 1, 1 << 20));
+        const bool isSure = seeking && seeking->GetDuration(&duration) == S_OK && duration > 0;
+        const int64_t frames = av_rescale(duration, m_format.sampleRate, 10000000) / ApeBlocksPerFrame + 1;
+        return static_cast<uint32_t>(std::clamp<int64_t>(frames, isSure ? 1 : ManyHours, 1 << 20));
     }
 
     struct HashDeleter

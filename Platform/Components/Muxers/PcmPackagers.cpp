@@ -155,8 +155,6 @@ protected:
         m_chain = SoundChain(
             {static_cast<AVSampleFormat>(parameters.format), m_sound.sampleRate, m_sound.channels, m_sound.mask});
         m_size = 0;
-        const uint64_t expected = GetExpectedSize();
-        m_isLarge = expected > UINT32_MAX - 100;
         m_hasHeader = false;
         return S_OK;
     }
@@ -202,12 +200,15 @@ private:
     }
     HRESULT Write(const void* data, size_t size)
     {
-        // What doesn't fit is told before hours of it are written.
-        const uint64_t expected = m_hasHeader ? 0 : GetExpectedSize();
-        if ((expected != Endless && expected > m_row.mostBytes) || m_size + size > m_row.mostBytes)
+        if (m_size + size > m_row.mostBytes)
             return HRESULT_FROM_WIN32(ERROR_FILE_TOO_LARGE);
         if (!m_hasHeader)
         {
+            bool isGuess = false;
+            const uint64_t expected = GetExpectedSize(&isGuess);
+            if (!isGuess && expected > m_row.mostBytes) // told before hours of it are written
+                return HRESULT_FROM_WIN32(ERROR_FILE_TOO_LARGE);
+            m_isLarge = isGuess || expected > UINT32_MAX - 100;
             m_hasHeader = true;
             const std::vector<BYTE> header = m_row.makeHeader(m_sound, expected, m_isLarge);
             const HRESULT hr = WriteBytes(header.data(), header.size());
@@ -220,7 +221,7 @@ private:
 
     // For a header that can't be corrected: what follows the start, up to the duration told by the caller, else to that
     // of the source; else without end.
-    uint64_t GetExpectedSize()
+    uint64_t GetExpectedSize(bool* isGuess)
     {
         REFERENCE_TIME end = m_duration;
         if (end <= 0 && SegmentStop() != INT64_MAX)
@@ -229,16 +230,18 @@ private:
         if (end <= 0 && input && input->GetConnected())
         {
             if (const CComQIPtr<IMediaSeeking> seeking(input->GetConnected()); seeking)
-                seeking->GetDuration(&end);
+                *isGuess = seeking->GetDuration(&end) != S_OK;
         }
         const REFERENCE_TIME duration = end - SegmentStart();
         if (duration <= 0)
-            return Endless;
+        {
+            *isGuess = true;
+            return UINT32_MAX;
+        }
         const auto frames = static_cast<uint64_t>(av_rescale(duration, m_sound.sampleRate, 10000000));
         return frames * static_cast<uint64_t>(m_sound.BlockSize());
     }
 
-    static constexpr uint64_t Endless = UINT32_MAX;
     const PackagerRow& m_row;
     std::atomic<LONGLONG> m_duration{0};
     CMediaType m_type;

@@ -1,6 +1,7 @@
 // The source of image files: a film of one second that shows the picture, upright and decoded.
 #include "LoadedByPath.h"
 #include "Media/Component.h"
+#include "Media/ExifOrientation.h"
 #include "Media/PictureChain.h"
 #include "Media/StillPicture.h"
 
@@ -11,11 +12,16 @@ namespace
 constexpr int Pictures = 25; // the same one again and again: players end a film where its last picture begins
 constexpr AVRational Rate{Pictures, 1}, TimeBase{1, Pictures};
 
-HRESULT MakeUpright(FramePtr& picture)
+HRESULT MakeUpright(FramePtr& picture, const std::optional<ExifOrientation>& orientation)
 {
+    constexpr int Rotations[] = {0, 0, 180, 180, 90, 90, 270, 270};
     PictureSteps steps;
-    if (const AVFrameSideData* matrix = av_frame_get_side_data(picture.get(), AV_FRAME_DATA_DISPLAYMATRIX))
-        steps.Orient(matrix->data);
+    if (orientation && orientation->type == 3 && orientation->value >= 1 && orientation->value <= 8)
+    {
+        steps.rotation = Rotations[orientation->value - 1];
+        steps.isMirrored =
+            orientation->value == 2 || orientation->value == 4 || orientation->value == 5 || orientation->value == 7;
+    }
     av_frame_remove_side_data(picture.get(), AV_FRAME_DATA_DISPLAYMATRIX);
     picture->pts = 0;
     PictureChain chain(steps, Rate);
@@ -63,9 +69,12 @@ private:
     HRESULT Show(IStream* stream)
     {
         FramePtr picture;
+        CComPtr<IByteReader> file;
         HRESULT hr = LoadPicture(stream, &picture);
         if (SUCCEEDED(hr))
-            hr = MakeUpright(picture);
+            hr = CreateStreamReader(stream, &file);
+        if (SUCCEEDED(hr))
+            hr = MakeUpright(picture, ReadExifOrientation(file));
         if (FAILED(hr))
             return hr;
         const AVRational pixel = picture->sample_aspect_ratio;

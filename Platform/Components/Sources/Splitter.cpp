@@ -89,7 +89,7 @@ protected:
         }
         if (!count)
             return HRESULT_FROM_WIN32(ERROR_INVALID_DATA);
-        SetDuration(m_file.GetDuration());
+        SetDuration(m_file.GetDuration(), facts.isDurationGuess);
         const CAutoLock lock(&m_filterLock);
         m_chapters = facts.chapters;
         return S_OK;

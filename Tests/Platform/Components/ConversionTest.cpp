@@ -1,4 +1,5 @@
 // Whole roads from a file to a file, with the codec library's tool as the judge.
+#include "Media/MediaSplitter.h"
 #include "Media/SoundChain.h"
 #include "Support/MediaGraph.h"
 
@@ -394,6 +395,72 @@ TEST(LpcmSource, ReadsSequencesAndRawFiles)
         graph.Chain({source, packager, graph.AddWriter(folder.WidePath("out.wav"))});
         ASSERT_EQ(graph.RunToEnd(), S_OK);
         EXPECT_TRUE(DecodeSound(folder.Path("out.wav")) == expected);
+    }
+}
+
+// Some silence, whose length is told or guessed.
+class Silence final : public CMediaSplitter
+{
+public:
+    Silence(AVCodecID codec, REFERENCE_TIME length, bool isGuess)
+        : CMediaSplitter(L"Silence", nullptr, CLSID_NULL, false)
+    {
+        CStreamParameters parameters;
+        parameters->codec_type = AVMEDIA_TYPE_AUDIO;
+        parameters->codec_id = codec;
+        parameters->format = AV_SAMPLE_FMT_S16;
+        parameters->sample_rate = 44100;
+        parameters->bits_per_coded_sample = 16;
+        av_channel_layout_default(&parameters->ch_layout, 2);
+        EXPECT_EQ(AddOutput(L"Sound", StreamFromParameters(*parameters, {1, 44100})), S_OK);
+        SetDuration(length, isGuess);
+    }
+
+protected:
+    HRESULT Read(int* output, MediaUnit* unit) override
+    {
+        *output = 0;
+        PacketPtr packet = Media::NewPacket();
+        Media::Check(av_new_packet(packet.get(), 4000));
+        memset(packet->data, 0, 4000);
+        *unit = MediaUnit(std::move(packet), {1, 44100});
+        return std::exchange(m_hasEnded, true) ? S_FALSE : S_OK;
+    }
+    HRESULT Seek(REFERENCE_TIME) override { return E_NOTIMPL; }
+
+private:
+    bool m_hasEnded = false;
+};
+
+TEST(Packagers, KeepRoomForALargeFileAndRefuseNoneWhereTheLengthIsAGuess)
+{
+    constexpr REFERENCE_TIME Second = 10'000'000, Day = 86400 * Second;
+    constexpr auto wave = &IKMPCCustomFilterFactory::CreateWavePackager;
+    constexpr auto aiff = &IKMPCCustomFilterFactory::CreateAiffPackager;
+    const struct
+    {
+        HRESULT (IKMPCCustomFilterFactory::*packager)(IUnknown**);
+        REFERENCE_TIME length;
+        bool isGuess;
+        HRESULT result;
+        const char* first; // part of the file
+    } cases[] = {{wave, Second, true, S_OK, "JUNK"},
+                 {wave, Second, false, S_OK, "fmt "},
+                 {aiff, Day, true, S_OK, "COMM"},
+                 {aiff, Day, false, HRESULT_FROM_WIN32(ERROR_FILE_TOO_LARGE), ""}};
+    const MediaFolder folder;
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(&row - cases);
+        MediaGraph graph;
+        const CComPtr<IBaseFilter> source(
+            new Silence(row.packager == wave ? AV_CODEC_ID_PCM_S16LE : AV_CODEC_ID_PCM_S16BE, row.length, row.isGuess));
+        graph.Chain({graph.Add(source), graph.Add(MakeCustom(row.packager)), graph.AddWriter(folder.WidePath("out"))});
+        ASSERT_EQ(graph.RunToEnd(), row.result);
+        if (SUCCEEDED(row.result))
+        {
+            EXPECT_EQ(ReadBytes(folder.Path("out")).substr(12, 4), row.first);
+        }
     }
 }
 

@@ -84,8 +84,9 @@ TEST_F(UntidySources, GiveTheSameSoundInARangeAsInTheWhole)
                             "-b:a 64k");
     WmaPackets::Repack(folder.Path("tool.wma"), folder.Path("packed.wma"), 2973);
 
+    const std::string song = ReadBytes(folder.Make("song.ogg", Beep));
     for (const std::string& source :
-         {folder.Write("long_skip.opus", opus),
+         {folder.Write("long_skip.opus", opus), folder.Write("two_songs.ogg", song + song),
           folder.Make("long_skip.mka", "-i '" + folder.Path("long_skip.opus") + "' -c copy"), folder.Path("packed.wma"),
           folder.Make("a.wma", Beep), folder.Make("v1.wma", std::string(Beep) + "-c:a wmav1 -ar 32000"),
           folder.Make("low.wma", std::string(Beep) + "-ar 8000 -b:a 24k")})
@@ -187,22 +188,34 @@ TEST_F(UntidySources, HaveTheSoundOfAFilmGoByTimesOnlyWhereTheyStep)
 {
     const struct
     {
-        const char* times; // in milliseconds
-        double shift;      // of the beep and of the end
-    } cases[] = {
-        {"TS/2", 0}, {"TS*0.9", 0}, {"TS*2", 0}, {"TS+400*gt(TS\\,500)", 0.4}, {"TS-mod(N\\,4)*20*gt(N\\,4)", 0}};
+        const char* change; // times are in milliseconds
+        double shift;       // of the beep and of the end
+    } cases[] = {{"setts=ts=TS/2", 0},
+                 {"setts=ts=TS*0.9", 0},
+                 {"setts=ts=TS*2", 0},
+                 {"setts=ts=TS+400*gt(TS\\,500)", 0.4},
+                 {"setts=ts=TS-mod(N\\,4)*20*gt(N\\,4)", 0},
+                 {"noise=amount=0:drop=not(mod(n+1\\,3))", 0}}; // one packet in three is lost
     const std::string film = folder.Make("film.mkv", std::string(Flash) + Beep + "-c:a flac -frame_size 1152");
     for (const auto& row : cases)
     {
-        SCOPED_TRACE(row.times);
+        SCOPED_TRACE(row.change);
         const std::string target =
-            ToFilm(folder.Make("source.mkv", "-i '" + film + "' -c copy -bsf:a 'setts=ts=" + row.times + "'"));
+            ToFilm(folder.Make("source.mkv", "-i '" + film + "' -c copy -bsf:a '" + row.change + "'"));
         EXPECT_NEAR(SecondsOfSound(target), 3 + row.shift, 0.09);
         EXPECT_NEAR(Film(target).beeps[1].at(0), 1.6 + row.shift, 0.03);
         const Film mpeg(Convert(folder.Path("source.mkv"), KMT_PROFILETYPE_VIDEO_MPEG));
         ASSERT_EQ(mpeg.beeps.size(), 1u);
         EXPECT_NEAR(mpeg.beeps.begin()->second.at(0) - mpeg.Flashes().at(0), row.shift, 0.05);
     }
+}
+
+TEST_F(UntidySources, HaveSpeexWithSeveralFramesInAPacket)
+{
+    const std::string wave =
+        ToWave(folder.Make("speech.flv", std::string(Beep) + "-ar 16000 -c:a libspeex -frames_per_packet 4"));
+    EXPECT_NEAR(SecondsOfSound(wave), 3, 0.03);
+    EXPECT_NEAR(Film(wave).beeps[0].at(0), 1.6, 0.03);
 }
 
 TEST_F(UntidySources, AreFoundBehindJunkAndLargeTags)

@@ -145,6 +145,13 @@ TEST_F(Pictures, EveryKindOfTiffLooksAsItsOwnLibraryShowsIt)
     }
 }
 
+TEST_F(Pictures, ASavedSelectionOfATiffHidesNothing)
+{
+    Shell("ffmpeg -v error -i a.png -vf format=rgba,colorchannelmixer=aa=0 -pix_fmt rgba a.tif && "
+          "tiffset -s 338 1 0 a.tif");
+    EXPECT_EQ(Look(Start("a.tif", Png)), "64,48 RGBW");
+}
+
 TEST_F(Pictures, APreviewBehindTheEndOfAJpegChangesNothing)
 {
     Shell("ffmpeg -v error -i a.png a.jpg && ffmpeg -v error -f lavfi -i color=black:16x12 -frames:v 1 preview.jpg && "
@@ -164,7 +171,7 @@ TEST_F(Pictures, ComeOutUpright)
     const char* const upright[] = {"64,48 RGBW", "64,48 RGBW", "64,48 GRWB", "64,48 WBGR", "64,48 BWRG",
                                    "48,64 RBGW", "48,64 BRWG", "48,64 WGBR", "48,64 GWRB", "64,48 RGBW"};
     Shell("ffmpeg -v error -i a.png a.jpg a.tif");
-    for (const std::string kind : {".jpg", ".tif"})
+    for (const std::string kind : {".jpg", ".png", ".tif"})
     {
         for (int value = kind == ".tif" ? 4 : 0; value < 10; ++value)
         {
