@@ -96,6 +96,7 @@ void PacketReader::Restart(REFERENCE_TIME position)
     m_error = m_leap = 0;
     m_streams.assign(m_input->nb_streams, {});
     m_ahead.clear();
+    m_steady.Restart();
 }
 
 int64_t PacketReader::ToFileTime(REFERENCE_TIME time, AVRational timeBase) const
@@ -122,8 +123,8 @@ HRESULT PacketReader::Read(PacketPtr* packet)
 
 HRESULT PacketReader::ReadAhead()
 {
-    PacketPtr packet = NewPacket();
-    const HRESULT hr = m_input.Read(packet.get());
+    PacketPtr packet;
+    const HRESULT hr = m_steady.Read(*m_input.Context(), &packet);
     if (hr != S_OK)
         return hr;
     if (av_match_name("mov", m_input->iformat->name))

@@ -1,7 +1,7 @@
 // The packets of an open file, with times that can be believed.
 #pragma once
 
-#include "Library.h"
+#include "SteadyPackets.h"
 
 #include <deque>
 
@@ -38,6 +38,7 @@ private:
     bool Mend(AVPacket& packet);
 
     Input& m_input;
+    SteadyPackets m_steady{[this](AVPacket* packet) { return m_input.Read(packet); }}; // in recordings
     int64_t m_start = 0; // of the earliest picture or sound, to the tick
     AVRational m_startBase = MediaTimeBase;
     REFERENCE_TIME m_length = 0; // as the file tells it; 0: it doesn't

@@ -105,6 +105,7 @@ def make_bluray(folder):
         film = clip(1, [("red", 46), ("green", 48), ("blue", 56)], ["ac3", "pcm_bluray"])
         parts = [clip(i + 2, [(scene, count)], ["ac3"], first) for i, (scene, count, first) in
                  enumerate([("red", 30, 0), ("green", 46, 30), ("magenta", 46, 30), ("blue", 30, 76)])]
+        silent = clip(8, [("yellow", 60)], [])
         lossless = [clip(6, [("red", 46)], ["truehd"]), clip(7, [("green", 96)], ["truehd"])]
     write_playlist(folder, 1, [play_item([film])], [(0, film.begin + first * PICTURE) for first in (0, 46, 94)])
     write_playlist(folder, 2, [play_item(parts[:1]), play_item(parts[1:3]), play_item(parts[3:])],
@@ -112,6 +113,7 @@ def make_bluray(folder):
     write_playlist(folder, 3, [play_item([film], 41, 60)], [(0, film.begin + 41 * PICTURE)])
     write_playlist(folder, 4, [play_item(lossless[:1], 0, 45.17), play_item(lossless[1:], 7.17)],
                    [(0, lossless[0].begin)])
+    write_playlist(folder, 5, [play_item([silent]), play_item(parts[:1]), play_item([film], 46, 48)], [(0, silent.begin)])
     write_index(folder)
     run("genisoimage", "-quiet", "-udf", "-o", folder.with_suffix(".iso"), folder)
 

@@ -222,6 +222,27 @@ def make_ntsc(folder, options=(), filters="", make_more=lambda work: []):
     make_image(folder)
 
 
+def make_home(folder):
+    with tempfile.TemporaryDirectory() as name:
+        work, rate = Path(name), Fraction(30000, 1001)
+
+        def record(number, scenes, first=0, start=0):
+            """Through a file that counts in milliseconds."""
+            film = encode(work / f"{number}.mkv", scenes, "352x480", ["ac3"], [*MPEG2, "-aspect", "4:3"], first, rate)
+            ffmpeg("-i", film, "-map", 0, "-c", "copy", "-output_ts_offset", start, *VOB, film.with_suffix(".vob"))
+            return film.with_suffix(".vob").read_bytes()
+
+        vobs = [record(1, [("red", 46), ("green", 48), ("blue", 56)])]
+        first = record(2, [("yellow", 46)])
+        vobs += [first + record(3, [("cyan", 60)], 46, start) for start in (0, 3600)]
+        titles = []
+        for i, (vob, chapters) in enumerate(zip(vobs, ["0,1.2,3.6", "0,0.8", "0,0.8"])):
+            (work / f"{i}.vob").write_bytes(vob)
+            titles.append(f'<pgc><vob file="{work / f"{i}.vob"}" chapters="{chapters}"/></pgc>')
+        author(folder, work, titles, "NTSC")
+    make_image(folder)
+
+
 def wrap(folder, vob):
     with tempfile.TemporaryDirectory() as name:
         author(folder, Path(name), [f'<pgc><vob file="{vob}"/></pgc>'])

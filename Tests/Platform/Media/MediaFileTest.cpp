@@ -1,6 +1,7 @@
 // Media files that are opened again, and those whose reader was interrupted.
 #include "Media/Library.h"
 #include "Media/MediaFile.h"
+#include "Support/PackTimes.h"
 #include "Support/PictureSubtitles.h"
 #include "Support/Tools.h"
 
@@ -161,5 +162,28 @@ TEST_F(MediaFiles, AnInterruptedOneReadsOnAfterASeek)
     ASSERT_EQ(file.Read(&stream, &unit), S_OK);
     EXPECT_NEAR(static_cast<double>(unit.Start()), 100'000'000, 10'000'000);
     EXPECT_EQ(readOn(), S_FALSE); // the end, not the failure from before
+}
+
+TEST_F(MediaFiles, ARecordingKeepsItsCourseWhereATimeHasAWrongBit)
+{
+    const std::string path =
+                          folder.Make("film.vob", "-f lavfi -i testsrc=s=352x288:r=25:d=4 -f lavfi -i sine=d=4:r=48000 "
+                                                  "-c:v mpeg2video -bf 2 -c:a ac3 -f dvd"),
+                      damagedPath = folder.Path("damaged.vob"), bytes = ReadBytes(path);
+    WholeFile film;
+    ASSERT_EQ(film.Open(Read(path)), S_OK);
+    const std::vector<Unit> units = ReadThrough(film);
+    ASSERT_GT(units.size(), 200U);
+    for (const uint8_t stream : {PicturePacks, SoundPacks})
+        for (const size_t behind : {bytes.size() / 3, bytes.size() / 2})
+            for (const int bit : {13, 16, 20, 29})
+            {
+                std::string damaged = bytes;
+                TurnTimeBit(damaged, behind, stream, bit);
+                folder.Write(L"damaged.vob", damaged);
+                WholeFile again;
+                ASSERT_EQ(again.Open(Read(damagedPath)), S_OK);
+                EXPECT_EQ(ReadThrough(again), units) << int{stream} << " " << behind << " " << bit;
+            }
 }
 } // namespace Media

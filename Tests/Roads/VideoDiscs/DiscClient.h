@@ -124,6 +124,15 @@ inline int GetTone(const Film::Sound& sound, double time)
     return tone;
 }
 
+// Each picture has the tone of its scene in a language (0 or 1).
+inline void ExpectTones(const Film::Sound& sound, const Film& film, int language, double rate = 25)
+{
+    for (const Picture& picture : film.pictures)
+        ASSERT_EQ(GetTone(sound, picture.time + 0.5 / rate),
+                  400 + 200 * static_cast<int>(std::string_view("rgbycm").find(GetScene(picture))) + 100 * language)
+            << "picture " << GetNumber(picture);
+}
+
 // The pictures are evenly spaced from 0 on, and each has the tone of its scene in each track's language (0 or 1). Flash
 // and beep come together, and the sound ends with the pictures.
 inline void ExpectSoundWithPictures(const Film& film, const std::vector<int>& languages, double rate = 25)
@@ -137,12 +146,7 @@ inline void ExpectSoundWithPictures(const Film& film, const std::vector<int>& la
     auto language = languages.begin();
     for (const auto& [stream, sound] : film.sounds)
     {
-        for (const Picture& picture : film.pictures)
-            ASSERT_EQ(GetTone(sound, picture.time + 0.5 / rate),
-                      400 + 200 * static_cast<int>(std::string_view("rgbycm").find(GetScene(picture))) +
-                          100 * *language)
-                << "picture " << GetNumber(picture);
-        ++language;
+        ExpectTones(sound, film, *language++, rate);
         const double end = sound.start + static_cast<double>(sound.samples.size()) / sound.rate;
         EXPECT_NEAR(end, film.pictures.back().time + 1 / rate, 0.03);
         ASSERT_TRUE(film.beeps.contains(stream));

@@ -2,6 +2,7 @@
 #include "DiscClient.h"
 
 #include "Interfaces/KMTVideoDiscs.h"
+#include "Support/PackTimes.h"
 
 namespace
 {
@@ -41,7 +42,7 @@ void PrintTo(const FilmRow& row, std::ostream* out)
 }
 constexpr char Whole[] = "r0-45 g46-93 b94-149", FirstAngle[] = "r0-29 g30-75 b76-105",
                SecondAngle[] = "r0-29 m30-75 b76-105", Range[] = "r35-45 g46-93 b94-109";
-constexpr double Narrow = 4 / 3., Wide = 16 / 9., FilmRate = 24000 / 1001.;
+constexpr double Narrow = 4 / 3., Wide = 16 / 9., FilmRate = 24000 / 1001., NtscRate = 30000 / 1001.;
 const FilmRow Films[] = {
     {"pal", {0}, "Title 1.mp4", Whole, {0, 1.84, 3.76}, 352, 288, Narrow},
     {"pal.iso", {0}, "Title 1.mkv", Whole, {0, 1.84, 3.76}, 352, 288, Narrow, 25, 3, 2}, // no range
@@ -53,6 +54,7 @@ const FilmRow Films[] = {
     {"pal", {0}, "Title 1.mkv", Range, {0.44, 2.36}, 352, 288, Narrow, 25, 1.4, 4.4, 2},
     {"ntsc", {0}, "Title 1.mp4", "r0-45 g46-93", {0, 1.92}, 352, 480, Narrow, FilmRate},
     {"ntsc.iso", {0}, "Title 1.mkv", "r0-45 g46-93", {0, 1.92}, 352, 480, Narrow, FilmRate},
+    {"home", {0}, "Title 1.mp4", Whole, {0, 1.134, 3.537}, 352, 480, Narrow, NtscRate},
     {"bluray", {0}, "00001.mp4", Whole, {0, 1.84, 3.76}, 320, 180, Wide},
     {"bluray.iso", {0}, "00001.mkv", Range, {0.44, 2.36}, 320, 180, Wide, 25, 1.4, 4.4, 2},
     {"bluray/BDMV", {1, 0}, "00002-1.mp4", FirstAngle, {0, 1.2, 3.04}, 320, 180, Wide},
@@ -85,6 +87,39 @@ TEST_P(DiscFilms, HoldEachPictureOnceWithItsSound)
     ExpectChapters(film, row.chapters);
 }
 INSTANTIATE_TEST_SUITE_P(Items, DiscFilms, testing::ValuesIn(Films));
+
+// Between them the clock pauses or jumps, and the first picture of the second may have been missed.
+TEST(DvdRecordings, InOneVobStayInStep)
+{
+    for (const LONG title : {1, 2})
+    {
+        DiscClient client{std::string("home")};
+        client.Choose({title});
+        ASSERT_EQ(client.Run(), Finished);
+        const Film film = client.Result("Title " + std::to_string(title + 1) + ".mp4");
+        ASSERT_EQ(GetPictures(film), "y0-45 c46-105");
+        EXPECT_LT(film.pictures.back().time, 5);
+        ExpectTones(film.sounds.begin()->second, film, 0, NtscRate);
+    }
+}
+
+TEST(DvdTimes, WithAWrongBitLoseNothing)
+{
+    for (const uint8_t stream : {PicturePacks, SoundPacks})
+        for (const int bit : {16, 20, 29})
+        {
+            SCOPED_TRACE(testing::Message() << int{stream} << " " << bit);
+            const DiscCopy copy("pal");
+            copy.Patch(L"VIDEO_TS/VTS_01_2.VOB",
+                       [&](std::string& vob) { TurnTimeBit(vob, vob.size() / 2, stream, bit); });
+            DiscClient client("pal", copy / L"");
+            client.Choose({0});
+            ASSERT_EQ(client.Run(), Finished);
+            const Film film = client.Result("Title 1.mp4");
+            EXPECT_EQ(GetPictures(film), Whole);
+            ExpectSoundWithPictures(film, {0});
+        }
+}
 
 TEST(DvdChapters, TogetherHoldEachPictureOnce)
 {
@@ -186,6 +221,24 @@ TEST(DiscSounds, PassThroughJointsAndStandAloneWhenNoPictureIsChosen)
     EXPECT_EQ(film.codecs, "h264 ac3");
     ASSERT_FALSE(film.beeps.empty());
     EXPECT_NEAR(film.beeps.at(1).back(), film.Flashes().back(), 0.02);
+}
+
+TEST(DiscSounds, ComeFromAllClipsThatHaveThem)
+{
+    DiscClient client{std::string("bluray")};
+    client.Choose({4});
+    for (const LONG stream : {0, 1, 2})
+        client.Use({4, stream});
+    ASSERT_EQ(client.Run(), Finished);
+    const Film film = client.Result("00005.mp4");
+    EXPECT_EQ(GetPictures(film), "y0-59 r0-29 g46-93");
+    EXPECT_EQ(film.languages, "eng deu");
+    ASSERT_EQ(film.sounds.size(), 2U);
+    std::string tones;
+    for (const auto& [stream, sound] : film.sounds)
+        for (const double time : {1.2, 3.0, 4.5})
+            tones += std::to_string(GetTone(sound, time)) + " ";
+    EXPECT_EQ(tones, "0 400 600 0 0 700 ");
 }
 
 TEST(DvdSubtitle, HasItsTimePlaceAndColour)
@@ -326,7 +379,7 @@ TEST(DamagedDiscs, TablesAreTakenFromTheBackupOrRefused)
     client.Option<IKMTranscoderOptionChapters>(KMT_OPTION_CHAPTERS, {0})->GetChapterCount(&count);
     EXPECT_EQ(count, 2);
     client.Item({})->GetChildCount(&count);
-    EXPECT_EQ(count, 3);
+    EXPECT_EQ(count, 4);
     // The list of titles lies behind the end of both copies.
     for (const wchar_t* const file : {L"VIDEO_TS/VIDEO_TS.IFO", L"VIDEO_TS/VIDEO_TS.BUP"})
         copy.Patch(file, [](std::string& tables) { tables[0xC5] = 1; });

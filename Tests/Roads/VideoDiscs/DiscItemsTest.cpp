@@ -83,6 +83,10 @@ TEST(DiscTree, IsWhatWasAuthoredInFolderAndImage)
 00004 Title 4: Title 5360 @0
  4113 Video 1: StreamVideo
  4352 Audio 1: StreamAudio en
+00005 Title 5: Title 5520 @0
+ 4113 Video 1: StreamVideo
+ 4352 Audio 1: StreamAudio en
+ 4353 Audio 2: StreamAudio de
 )");
 }
 

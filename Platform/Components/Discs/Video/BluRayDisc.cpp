@@ -86,15 +86,6 @@ template <class Reader> auto ReadTable(BLURAY* disc, const std::string& name, Re
     return table;
 }
 
-// A sound is the same in all clips by its place in their tables.
-std::vector<int> GetIds(const std::vector<Track>& tracks, const std::vector<Track>& here)
-{
-    std::vector<int> ids;
-    for (size_t i = 0; i < tracks.size(); ++i)
-        ids.push_back(i < here.size() && here[i].kind == tracks[i].kind ? here[i].id : -1);
-    return ids;
-}
-
 // Hands out the packets of a sequence from one time to another.
 class PacketWalk
 {

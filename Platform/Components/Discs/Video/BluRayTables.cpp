@@ -151,6 +151,21 @@ bool IsFileNumber(std::string_view name)
     return name.size() == 5 && std::ranges::all_of(name, av_isdigit);
 }
 
+std::vector<int> GetIds(const std::vector<Track>& tracks, const std::vector<Track>& here)
+{
+    std::vector<int> ids;
+    for (size_t i = 0; i < tracks.size(); ++i)
+    {
+        const auto isSame = [&](const Track& track) {
+            return track.kind == tracks[i].kind && track.id == tracks[i].id;
+        };
+        const bool hasPlace = i < here.size() && here[i].kind == tracks[i].kind &&
+                              std::ranges::find(tracks, here[i].id, &Track::id) == tracks.end();
+        ids.push_back(std::ranges::any_of(here, isSame) ? tracks[i].id : hasPlace ? here[i].id : -1);
+    }
+    return ids;
+}
+
 Ticks Playlist::GetLength() const
 {
     Ticks length = 0;
@@ -164,9 +179,17 @@ size_t Playlist::GetAngleCount() const
     return std::ranges::max_element(items, {}, [](const PlayItem& item) { return item.angles.size(); })->angles.size();
 }
 
-const std::vector<Track>& Playlist::GetTracks() const
+std::vector<Track> Playlist::GetTracks() const
 {
-    return std::ranges::max_element(items, {}, &PlayItem::GetLength)->tracks;
+    std::vector<Track> tracks = std::ranges::max_element(items, {}, &PlayItem::GetLength)->tracks;
+    for (const PlayItem& item : items)
+    {
+        const std::vector<int> ids = GetIds(tracks, item.tracks);
+        std::ranges::copy_if(item.tracks, std::back_inserter(tracks),
+                             [&](const Track& track) { return std::ranges::find(ids, track.id) == ids.end(); });
+    }
+    std::ranges::stable_partition(tracks, [](const Track& track) { return track.kind == AVMEDIA_TYPE_VIDEO; });
+    return tracks;
 }
 
 Playlist ReadPlaylist(std::span<const uint8_t> file)

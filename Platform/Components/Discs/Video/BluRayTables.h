@@ -31,9 +31,11 @@ struct Playlist
 
     Ticks GetLength() const;
     size_t GetAngleCount() const;
-    // Those of the longest item: the first may be a maker's sign.
-    const std::vector<Track>& GetTracks() const;
+    // Those of the longest item, for the first may be a maker's sign, and what only others have.
+    std::vector<Track> GetTracks() const;
 };
+// Under which ids another item has these tracks: the same, or else the one in the same place. -1: it hasn't got it.
+std::vector<int> GetIds(const std::vector<Track>& tracks, const std::vector<Track>& here);
 Playlist ReadPlaylist(std::span<const uint8_t> file);
 
 struct EntryPoint

@@ -109,8 +109,8 @@ DvdUnit VobFiles::GetNextUnit(const DvdUnit& unit) const
     if (next < unit.sector + unit.sectorCount)
         ThrowDamaged();
     const DvdUnit found = GetUnit(next);
-    // Units that were left out, or a clock that jumps, would lose pictures unnoticed.
-    if (std::abs(found.begin - unit.end) > TicksPerSecond / 5)
+    // Units that were left out would lose pictures unnoticed.
+    if (next != unit.sector + unit.sectorCount && !found.Continues(unit))
         ThrowDamaged();
     return found;
 }

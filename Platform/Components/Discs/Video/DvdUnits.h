@@ -8,6 +8,9 @@
 
 namespace Discs
 {
+// In a recording; a clock that steps by more counts anew.
+inline constexpr Ticks LongestPause = 10 * TicksPerSecond;
+
 // A navigation pack and the packs that belong to it: a group of pictures or two, and what is stored between them.
 struct DvdUnit
 {
@@ -19,8 +22,17 @@ struct DvdUnit
     std::array<uint32_t, 19> hops{};
     uint32_t next = 0;
 
-    // Whether its pictures follow those of another, with the same clock.
-    bool Continues(const DvdUnit& before) const { return vobId == before.vobId && begin == before.end; }
+    // Whether its pictures follow those of another with the same clock, which may be rounded.
+    bool Continues(const DvdUnit& before) const
+    {
+        return vobId == before.vobId && std::abs(begin - before.end) <= TicksPerSecond / 5;
+    }
+    // Or after a pause, as where a recording lacks some.
+    bool GoesOnFrom(const DvdUnit& before) const
+    {
+        const bool isNext = vobId == before.vobId && sector == before.sector + before.sectorCount;
+        return Continues(before) || (isNext && begin > before.end && begin - before.end <= LongestPause);
+    }
 };
 
 // The VOB files of a title set as one row of sectors. Any thread may read.

@@ -3,10 +3,12 @@
 #include "Media/LibraryIo.h"
 #include "Media/PixelLimit.h"
 #include "Media/SoundTimes.h"
+#include "Media/SteadyPackets.h"
 #include "Media/SubtitleText.h"
 
 #include <algorithm>
 #include <cstring>
+#include <set>
 #include <span>
 
 namespace Discs
@@ -134,27 +136,32 @@ public:
     // Null at the end.
     PacketPtr Read()
     {
-        PacketPtr packet = Media::NewPacket();
-        int code = 0;
-        do
-            code = av_read_frame(m_context.get(), packet.get());
-        while (code == AVERROR(EAGAIN) || (code == AVERROR_INVALIDDATA && !m_io->eof_reached));
-        if (code >= 0)
-            return packet;
-        CheckBytes();
-        if (code != AVERROR_EOF && code != AVERROR_INVALIDDATA)
-            Media::Check(code);
-        return nullptr;
+        PacketPtr packet;
+        return m_packets.Read(*m_context, &packet) == S_OK ? std::move(packet) : nullptr;
     }
     std::span<AVStream*> GetStreams() const { return {m_context->streams, m_context->nb_streams}; }
 
 private:
+    HRESULT ReadPacket(AVPacket* packet)
+    {
+        int code = 0;
+        do
+            code = av_read_frame(m_context.get(), packet);
+        while (code == AVERROR(EAGAIN) || (code == AVERROR_INVALIDDATA && !m_io->eof_reached));
+        if (code >= 0)
+            return S_OK;
+        CheckBytes();
+        if (code != AVERROR_EOF && code != AVERROR_INVALIDDATA)
+            Media::Check(code);
+        return S_FALSE;
+    }
     void CheckBytes() const
     {
         if (FAILED(m_source->result))
             AtlThrow(m_source->result);
     }
 
+    Media::SteadyPackets m_packets{[this](AVPacket* packet) { return ReadPacket(packet); }};
     IoPtr m_io;
     BlockSource* m_source; // owned by m_io
     std::unique_ptr<AVFormatContext, Media::LibraryDeleter<avformat_close_input>> m_context;
@@ -182,11 +189,26 @@ ProgrammeReader::ProgrammeReader(Programme programme, const std::vector<size_t>&
 }
 ProgrammeReader::~ProgrammeReader() = default;
 
-// The streams know more than the tables. It is the longest piece that tells: the first may be a maker's sign.
+// The streams know more than the tables. It is the longest piece with a stream that tells: the first may be a maker's
+// sign.
 void ProgrammeReader::Describe()
 {
-    const Piece& piece =
-        *std::ranges::max_element(m_programme.pieces, {}, [](const Piece& each) { return each.end - each.begin; });
+    const auto getLength = [](const Output& output, const Piece& piece) {
+        return piece.ids[output.track] < 0 ? 0 : piece.end - piece.begin;
+    };
+    std::set<std::pair<Ticks, const Piece*>> pieces; // the longest has the last word
+    for (const Output& output : m_outputs)
+    {
+        const Piece& longest = *std::ranges::max_element(m_programme.pieces, {},
+                                                         [&](const Piece& piece) { return getLength(output, piece); });
+        pieces.emplace(getLength(output, longest), &longest);
+    }
+    for (const auto& [length, piece] : pieces)
+        Describe(*piece);
+}
+
+void ProgrammeReader::Describe(const Piece& piece)
+{
     PieceInput input(m_programme.format, piece.open(piece.begin, piece.begin + StorageMargin));
     for (const AVStream* stream : input.GetStreams())
     {
@@ -295,7 +317,8 @@ bool ProgrammeReader::Place(Output& output, AVPacket& packet)
 // A picture belongs where its middle is. One without a time, such as a second field, goes with the one before it.
 bool ProgrammeReader::CutPicture(Output& output, AVPacket& packet, Ticks end)
 {
-    output.isPastPiece |= packet.dts != AV_NOPTS_VALUE && packet.dts >= end;
+    if (packet.dts != AV_NOPTS_VALUE)
+        output.isPastPiece = packet.dts >= end;
     if (output.isPastPiece)
         return false;
     if (packet.pts != AV_NOPTS_VALUE)

@@ -37,6 +37,7 @@ private:
         Ticks last = AV_NOPTS_VALUE; // of the latest sound
     };
     void Describe();
+    void Describe(const Piece& piece);
     void OpenPiece();
     int FindOutput(const Piece& piece, const AVStream& stream) const;
     bool Place(Output& output, AVPacket& packet);

@@ -72,7 +72,7 @@ private:
     }
     void SetPlaylist(DiscItem& item, const Playlist& playlist, size_t angle) const
     {
-        const std::vector<Track>& tracks = playlist.GetTracks();
+        const std::vector<Track> tracks = playlist.GetTracks();
         item.SetChapters(playlist.chapterStarts);
         item.SetProgramme([path = m_path, playlist, angle] { return GetProgramme(path, playlist, angle); }, tracks,
                           playlist.GetLength());
