@@ -15,7 +15,7 @@ struct CodecRow
 {
     AVCodecID codec;
     int pause = 0;     // in samples; the decoder refuses frames that stand for silence
-    int kindShift = 0; // of the kind in the first byte
+    int kindShift = 0; // in the first byte; 0: it is all of that byte, which some files leave out
     std::array<uint8_t, 16> bytes{};
 };
 constexpr CodecRow Codecs[] = {
@@ -86,12 +86,15 @@ std::vector<PacketPtr> CutFrames(const AVCodecContext& codec, const AVPacket& pa
     const auto getLength = [&](int from) {
         if (codec.codec_id == AV_CODEC_ID_SPEEX)
             return GetSpeexLength(bits, from);
-        const int bytes = row->bytes[0] ? row->bytes[bits.Read(from, 8) >> row->kindShift & 15] : codec.block_align;
+        const unsigned kind = bits.Read(from, 8) >> row->kindShift & (row->kindShift ? 15 : 255);
+        const int bytes = !row->bytes[0] ? codec.block_align : kind < row->bytes.size() ? row->bytes[kind] : 0;
         return bytes > 0 ? 8 * bytes : INT_MAX;
     };
     constexpr int Shortest = 5;
     for (int from = 0, length = 0; from + Shortest <= bits.size && (length = getLength(from)) > 0; from += length)
     {
+        if (length > bits.size - from && row->bytes[0] && !row->kindShift)
+            return {};
         length = std::min(length, bits.size - from);
         frames.push_back(bits.Copy(from, length));
     }

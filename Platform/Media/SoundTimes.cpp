@@ -28,8 +28,8 @@ double GetLength(const MediaUnit& unit)
 // each gap is as long as the sound before it.
 bool KeepsRising(const std::vector<REFERENCE_TIME>& slips, double frame)
 {
-    size_t gaps = 0;
-    bool isWhole = true, isFast = true;
+    size_t gaps = 0, odd = 0;
+    bool isFast = true;
     for (size_t i = 1, latest = 0; i < slips.size() && i - latest <= FramesBetweenGaps; ++i)
     {
         const auto rise = static_cast<double>(slips[i] - slips[i - 1]);
@@ -37,13 +37,13 @@ bool KeepsRising(const std::vector<REFERENCE_TIME>& slips, double frame)
             break;
         if (rise > Rounding)
         {
-            isWhole &= std::abs(std::remainder(rise, frame)) <= Rounding;
+            odd += std::abs(std::remainder(rise, frame)) > Rounding;
             isFast &= rise >= frame * static_cast<double>(i - latest) - Rounding;
             latest = i;
             ++gaps;
         }
     }
-    return gaps >= GapsInARow && (isFast || !isWhole);
+    return (isFast ? gaps : odd) >= GapsInARow;
 }
 
 bool KeepsFalling(const std::vector<REFERENCE_TIME>& slips)
@@ -107,8 +107,8 @@ std::vector<REFERENCE_TIME> SoundTimes::GetSlips(bool* isShort) const
 REFERENCE_TIME SoundTimes::FindStep(const std::vector<REFERENCE_TIME>& slips, bool isShort)
 {
     const bool isLate = slips.front() > 0;
-    m_runsAway =
-        (isShort && m_runsAway) || (isLate ? KeepsRising(slips, GetLength(m_ahead.front())) : KeepsFalling(slips));
+    const double frame = GetLength(*std::ranges::max_element(m_ahead, {}, GetLength));
+    m_runsAway = (isShort && m_runsAway) || (isLate ? KeepsRising(slips, frame) : KeepsFalling(slips));
     const REFERENCE_TIME step = isLate ? std::ranges::min(slips) : std::ranges::max(slips);
     return !m_runsAway && (isLate ? step : -step) > LargestSlip ? step : 0;
 }

@@ -77,6 +77,10 @@ TEST(SoundDecoder, GivesEveryFrameOfAPacketAndItsPauses)
         EXPECT_EQ(sound.size(), frames.size() * row.samples);
         EXPECT_TRUE(std::ranges::any_of(sound, [](float sample) { return sample != 0; }));
         EXPECT_TRUE(Decode(stream, {joined}) == sound);
+        if (row.codec == AV_CODEC_ID_QCELP) // some files leave out what tells the kind
+        {
+            EXPECT_EQ(Decode(stream, {frames[0].substr(1)}).size(), row.samples);
+        }
     }
 }
 } // namespace Media
