@@ -80,6 +80,8 @@ std::wstring GetRefusalText(const std::filesystem::path& source, const SourceFac
         return L"a photo; build/release/Examples/Stream converts photos";
     if (_wcsicmp(WideFromUtf8(source.extension().native()).c_str(), L".cue") == 0)
         return L"an audio CD; build/release/Examples/AudioCd reads audio CDs";
+    if (facts.isMedia)
+        return L"there is no picture and no sound in it that can be played";
     return L"no media file that can be read";
 }
 
