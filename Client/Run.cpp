@@ -86,6 +86,8 @@ std::wstring GetRefusalText(const std::filesystem::path& source, const SourceFac
         return L"a photo; the example Stream in the project's sources converts photos";
     if (_wcsicmp(WideFromUtf8(source.extension().native()).c_str(), L".cue") == 0)
         return L"an audio CD; the example AudioCd in the project's sources reads them";
+    if (facts.isMedia)
+        return L"there is no picture and no sound in it that can be played";
     return L"no media file that can be read";
 }
 

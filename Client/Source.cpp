@@ -52,6 +52,7 @@ SourceFacts ReadSourceFacts(const std::wstring& uri)
         general->GetDouble(CComBSTR(L"KMDS.MetaData.DurationPrecise"), &facts.seconds);
         general->GetString(CComBSTR(L"KMDS.MetaData.ContainerFormat"), &container);
         facts.guessesLength = container == L"AAC_ADTS";
+        facts.isMedia = container.Length() > 0;
         if (CComBSTR unread; SUCCEEDED(general->GetString(CComBSTR(L"KMDS.MetaData.UnreadSubtitles"), &unread)))
             facts.subtitles.emplace_back(unread.Text());
     }

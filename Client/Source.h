@@ -13,6 +13,7 @@ struct SourceFacts
     std::vector<double> pictureSeconds, soundSeconds;     // of each stream
     bool guessesLength = false;                           // from its first bytes
     bool isPhoto = false;                                 // a still picture
+    bool isMedia = false;                                 // in a container that is known
     LONG lines = 0;                                       // of the first picture stream
     double aspect = 0;                                    // its width / its height, as it is shown
     LONG channels = 0, sampleRate = 0, bitsPerSample = 0; // of the first sound; lossy sound has no bits

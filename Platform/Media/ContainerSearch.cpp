@@ -1,6 +1,14 @@
 #include "ContainerSearch.h"
 
+#include "Id3Limits.h"
+
+#include <algorithm>
 #include <string>
+
+extern "C"
+{
+#include <libavutil/intreadwrite.h>
+}
 
 namespace Media
 {
@@ -10,27 +18,60 @@ constexpr ULONG SearchedBytes = 1 << 20;
 
 std::string ReadBytes(IByteReader* bytes, int64_t position, ULONG size)
 {
-    std::string data(size, '\0');
+    LONGLONG length = 0;
+    bytes->GetLength(&length);
+    std::string data(static_cast<size_t>(std::clamp<int64_t>(length - position, 0, size)), '\0');
     ULONG read = 0;
     data.resize(SUCCEEDED(bytes->ReadAt(position, data.data(), size, &read)) ? read : 0);
     return data;
 }
 
-int64_t SkipId3Tags(IByteReader* bytes)
+// What stands in the ID3 tag that begins there; an end of 0: there is none.
+ByteRange FindTag(IByteReader* bytes, int64_t position)
 {
-    constexpr int MostTags = 16, HeaderSize = 10, HasFooter = 0x10;
-    int64_t position = 0;
-    for (int i = 0; i < MostTags; ++i)
+    constexpr int HeaderSize = 10, HasFooter = 0x10;
+    const std::string header = ReadBytes(bytes, position, HeaderSize);
+    if (header.size() < HeaderSize || !header.starts_with("ID3"))
+        return {};
+    int size = 0;
+    for (const char digit : header.substr(6))
+        size = size << 7 | (digit & 0x7F);
+    position += HeaderSize;
+    return {position, position + size + (header[5] & HasFooter ? HeaderSize : 0)};
+}
+
+// Of all tags in front.
+std::vector<ByteRange> FindTags(IByteReader* bytes)
+{
+    constexpr size_t MostTags = 16;
+    std::vector<ByteRange> tags;
+    for (ByteRange tag = FindTag(bytes, 0); tag.end && tags.size() < MostTags; tag = FindTag(bytes, tag.end))
+        tags.push_back(tag);
+    return tags;
+}
+
+// Wave and AIFF files have them in chunks.
+std::vector<ByteRange> FindTagsInChunks(IByteReader* bytes)
+{
+    constexpr int MostChunks = 1000, HeaderSize = 8;
+    const std::string head = ReadBytes(bytes, 0, 12);
+    const bool isWave = head.ends_with("WAVE");
+    std::vector<ByteRange> tags;
+    if (!isWave && !head.ends_with("AIFF") && !head.ends_with("AIFC"))
+        return tags;
+    int64_t position = static_cast<int64_t>(head.size());
+    for (int i = 0; i < MostChunks; ++i)
     {
-        const std::string header = ReadBytes(bytes, position, HeaderSize);
-        if (header.size() < HeaderSize || !header.starts_with("ID3"))
+        const std::string chunk = ReadBytes(bytes, position, HeaderSize);
+        if (chunk.size() < HeaderSize)
             break;
-        int size = 0;
-        for (const char digit : header.substr(6))
-            size = size << 7 | (digit & 0x7F);
-        position += HeaderSize + size + (header[5] & HasFooter ? HeaderSize : 0);
+        position += HeaderSize;
+        if (chunk.starts_with("ID3 ") || chunk.starts_with("id3 "))
+            tags.push_back(FindTag(bytes, position));
+        const int64_t size = isWave ? AV_RL32(chunk.data() + 4) : AV_RB32(chunk.data() + 4);
+        position += size + size % 2;
     }
-    return position;
+    return tags;
 }
 
 // The mark, followed by the head of the stream's description.
@@ -65,11 +106,23 @@ FoundContainer SearchContainer(AVIOContext* io, IByteReader* bytes)
     if (score >= AVPROBE_SCORE_EXTENSION)
         return {guess};
     // The library looks at the first megabyte, and takes all for MP3 that has nothing but a tag there.
-    const int64_t behindTags = SkipId3Tags(bytes);
+    const std::vector<ByteRange> tags = FindTags(bytes);
+    const int64_t behindTags = tags.empty() ? 0 : tags.back().end;
     std::string data = ReadBytes(bytes, behindTags, SearchedBytes);
     if (const size_t flac = FindFlac(data); flac != data.npos)
         return {av_find_input_format("flac"), flac ? behindTags + static_cast<int64_t>(flac) : 0};
     const AVInputFormat* const behind = behindTags ? Recognise(std::move(data)) : nullptr;
     return {behind ? behind : guess};
+}
+
+std::vector<ByteRange> FindOverfullTags(IByteReader* bytes)
+{
+    std::vector<ByteRange> tags = FindTags(bytes);
+    if (tags.empty())
+        tags = FindTagsInChunks(bytes);
+    std::erase_if(tags, [&](const ByteRange& tag) {
+        return !IsOverfullTag(ReadBytes(bytes, tag.begin, static_cast<ULONG>(tag.end - tag.begin)));
+    });
+    return tags;
 }
 } // namespace Media

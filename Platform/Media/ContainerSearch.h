@@ -12,4 +12,7 @@ struct FoundContainer
 };
 // Also looks behind large tags and junk. io reads the same bytes, stands at their beginning, and stays there.
 FoundContainer SearchContainer(AVIOContext* io, IByteReader* bytes);
+
+// The content of those ID3 tags that hold more than anybody needs.
+std::vector<ByteRange> FindOverfullTags(IByteReader* bytes);
 } // namespace Media

@@ -252,7 +252,7 @@ HRESULT Input::Open(IByteReader* reader, REFCLSID component)
         return hr;
     }
     m_reader = reader;
-    m_io = OpenReaderIo(reader);
+    m_io = OpenReaderIo(reader, FindOverfullTags(reader));
     const FoundContainer container = SearchContainer(m_io.get(), reader);
     options.Set("skip_initial_bytes", container.junk);
     return OpenContainer(container.format, options);

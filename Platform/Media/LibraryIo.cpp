@@ -1,5 +1,6 @@
 #include "Media/LibraryIo.h"
 
+#include <algorithm>
 #include <cstdio>
 
 void IoDeleter::operator()(AVIOContext* io) const
@@ -51,13 +52,18 @@ namespace
 {
 struct ByteReaderSource : IoSource
 {
-    explicit ByteReaderSource(IByteReader* bytes) : reader(bytes) {}
+    ByteReaderSource(IByteReader* bytes, std::vector<ByteRange> zeros) : reader(bytes), hidden(std::move(zeros)) {}
     int Read(uint8_t* data, int size) override
     {
         ULONG read = 0;
         const HRESULT hr = reader->ReadAt(position, data, static_cast<ULONG>(size), &read);
         if (FAILED(hr))
             return hr == E_ABORT ? AVERROR_EXIT : AVERROR(EIO);
+        for (const auto& [begin, end] : hidden)
+        {
+            const int64_t from = std::clamp<int64_t>(begin - position, 0, read);
+            std::fill(data + from, data + std::clamp<int64_t>(end - position, from, read), uint8_t{0});
+        }
         position += read;
         return read ? static_cast<int>(read) : AVERROR_EOF;
     }
@@ -69,12 +75,13 @@ struct ByteReaderSource : IoSource
     }
 
     IByteReader* reader;
+    std::vector<ByteRange> hidden;
 };
 } // namespace
 
-IoPtr OpenReaderIo(IByteReader* reader)
+IoPtr OpenReaderIo(IByteReader* reader, std::vector<ByteRange> hidden)
 {
-    return OpenIo(std::make_unique<ByteReaderSource>(reader), false, true);
+    return OpenIo(std::make_unique<ByteReaderSource>(reader, std::move(hidden)), false, true);
 }
 
 void SetReader(AVIOContext& io, IByteReader* reader)

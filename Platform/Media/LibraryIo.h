@@ -4,6 +4,8 @@
 #include "Media/LibrarySamples.h"
 #include "Windows/FileIdentity.h"
 
+#include <vector>
+
 // On the output pin of a file source. Any thread may read, one at a time.
 struct IByteReader : IUnknown
 {
@@ -34,7 +36,12 @@ struct IoDeleter
 using IoPtr = std::unique_ptr<AVIOContext, IoDeleter>;
 // May throw.
 IoPtr OpenIo(std::unique_ptr<IoSource> source, bool writes, bool seekable);
-// The bytes of a reader, seekable. The reader must outlive it. Throws when there is no memory.
-IoPtr OpenReaderIo(IByteReader* reader);
+struct ByteRange
+{
+    int64_t begin = 0, end = 0;
+};
+// The bytes of a reader, seekable, with zeros in place of some. The reader must outlive it. Throws when there is no
+// memory.
+IoPtr OpenReaderIo(IByteReader* reader, std::vector<ByteRange> hidden = {});
 // Goes on with another reader of the same bytes. Null: nothing is read until the next one comes.
 void SetReader(AVIOContext& io, IByteReader* reader);

@@ -101,7 +101,7 @@ void PacketReader::Restart(REFERENCE_TIME position)
 
 int64_t PacketReader::ToFileTime(REFERENCE_TIME time, AVRational timeBase) const
 {
-    return av_rescale_q(time, MediaTimeBase, timeBase) + av_rescale_q(m_start, m_startBase, timeBase);
+    return av_sat_add64(av_rescale_q(time, MediaTimeBase, timeBase), av_rescale_q(m_start, m_startBase, timeBase));
 }
 
 HRESULT PacketReader::Read(PacketPtr* packet)

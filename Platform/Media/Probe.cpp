@@ -185,35 +185,38 @@ constexpr TagRow Tags[] = {
     {"GracenoteExtData", L"GracenoteExtData"},
 };
 
-// The first number in a text, without leading zeros; empty when it has none or a senseless one.
-std::wstring TakeNumber(std::string_view text)
+// The first ones that stand together, at least so many.
+std::wstring_view FindDigits(std::wstring_view text, size_t count)
 {
-    const size_t from = text.find_first_of("123456789");
-    if (from == text.npos)
-        return {};
-    const size_t to = text.find_first_not_of("0123456789", from);
-    const auto digits = text.substr(from, to == text.npos ? to : to - from);
-    return digits.size() <= 9 ? std::wstring(digits.begin(), digits.end()) : L"";
+    constexpr std::wstring_view Digits = L"0123456789";
+    size_t from = 0, to = 0;
+    do
+    {
+        from = std::min(text.find_first_of(Digits, to), text.size());
+        to = std::min(text.find_first_not_of(Digits, from), text.size());
+    } while (from < text.size() && to - from < count);
+    return text.substr(from, to - from);
 }
 
-void TakeTags(const AVDictionary* metadata, std::map<std::wstring, std::wstring>& tags)
+void TakeTags(const AVDictionary* metadata, MediaFacts& facts)
 {
+    std::map<std::wstring, std::wstring>& tags = facts.tags;
     const AVDictionaryEntry* entry = nullptr;
     while ((entry = av_dict_get(metadata, "", entry, AV_DICT_IGNORE_SUFFIX)))
     {
+        facts.hasEndlessTexts |= strlen(entry->value) > LongestText;
         const auto* row =
             std::ranges::find_if(Tags, [&](const TagRow& tag) { return !av_strcasecmp(tag.key, entry->key); });
         if (row == std::end(Tags))
             continue;
-        const std::string_view value = entry->value;
-        const std::wstring text = row->isNumber ? TakeNumber(value) : ReadText(value);
+        const std::wstring value = ReadText(entry->value), text = row->isNumber ? ReadNumber(row->name, value) : value;
         if (!text.empty())
             tags.emplace(row->name, text);
         // "3/12"
-        const size_t slash = value.find('/');
+        const size_t slash = value.find(L'/');
         if (row->name == std::wstring_view(L"TrackNumber") && slash != value.npos)
         {
-            const std::wstring total = TakeNumber(value.substr(slash + 1));
+            const std::wstring total = ReadNumber(L"NumberOfTracks", value.substr(slash + 1));
             if (!total.empty())
                 tags.emplace(L"NumberOfTracks", total);
         }
@@ -400,6 +403,13 @@ bool CanRead(const AVCodecParameters& subtitles)
            avcodec_open2(context.get(), decoder, nullptr) >= 0;
 }
 
+// No sound has it. A sample that lasts a second becomes 44,100 of them, so some kilobytes would fill gigabytes.
+bool HasStrangeRate(const AVCodecParameters& sound)
+{
+    constexpr int Lowest = 100, Highest = 12'288'000;
+    return sound.sample_rate > 0 && (sound.sample_rate < Lowest || sound.sample_rate > Highest);
+}
+
 // A track that nobody can decode is no reason to refuse what the others of its kind give. Alone it stays.
 void LeaveOutUndecodable(const Input& input, std::vector<StreamFacts>& streams)
 {
@@ -415,6 +425,8 @@ void LeaveOutUndecodable(const Input& input, std::vector<StreamFacts>& streams)
 }
 } // namespace
 
+constexpr UINT Western = 1252;
+
 std::string GetReaders(REFCLSID component)
 {
     std::string readers;
@@ -428,7 +440,7 @@ std::string GetReaders(REFCLSID component)
 
 std::wstring ReadText(std::string_view text)
 {
-    constexpr UINT Western = 1252;
+    text = text.substr(0, LongestText);
     std::wstring wide = WideFromUtf8(text);
     if (Utf8FromWide(wide) == text)
         return wide;
@@ -446,6 +458,24 @@ std::wstring ReadText(std::string_view text)
     return wide;
 }
 
+std::string WriteText(const std::wstring& text)
+{
+    std::string western(text.size(), '\0');
+    const int size = static_cast<int>(text.size());
+    WideCharToMultiByte(Western, 0, text.data(), size, western.data(), size, nullptr, nullptr);
+    return ReadText(western) == text ? western : Utf8FromWide(text);
+}
+
+std::wstring ReadNumber(std::wstring_view tag, std::wstring_view text)
+{
+    constexpr size_t YearSize = 4, MostDigits = 9;
+    std::wstring_view number = FindDigits(text, 1);
+    if (tag == L"ProductionYear" && text.size() >= YearSize) // a date, whose parts stand in any order
+        number = FindDigits(text, YearSize).substr(0, YearSize);
+    number.remove_prefix(std::min(number.find_first_not_of(L'0'), number.size()));
+    return number.size() <= MostDigits ? std::wstring(number) : L"";
+}
+
 MediaFacts DescribeMedia(const Input& input)
 {
     MediaFacts facts;
@@ -458,7 +488,7 @@ MediaFacts DescribeMedia(const Input& input)
     // From the bitrate, or from the last part of a file that may have several.
     facts.isDurationGuess =
         input->duration_estimation_method != AVFMT_DURATION_FROM_STREAM || input->iformat->flags & AVFMT_TS_DISCONT;
-    TakeTags(input->metadata, facts.tags);
+    TakeTags(input->metadata, facts);
     for (unsigned i = 0; i < input->nb_streams; ++i)
     {
         const AVStream& stream = *input->streams[i];
@@ -468,7 +498,7 @@ MediaFacts DescribeMedia(const Input& input)
             if (stream.attached_pic.size > 0)
                 facts.pictures.push_back(DescribePicture(stream));
         }
-        else if (type == AVMEDIA_TYPE_VIDEO || type == AVMEDIA_TYPE_AUDIO ||
+        else if (type == AVMEDIA_TYPE_VIDEO || (type == AVMEDIA_TYPE_AUDIO && !HasStrangeRate(*stream.codecpar)) ||
                  (type == AVMEDIA_TYPE_SUBTITLE && CanRead(*stream.codecpar)))
             facts.streams.push_back(DescribeStream(input, stream, isImage));
         else if (type == AVMEDIA_TYPE_SUBTITLE)
@@ -482,7 +512,7 @@ MediaFacts DescribeMedia(const Input& input)
     std::ranges::stable_sort(facts.streams, {}, &StreamFacts::kind);
     // Ogg keeps the tags of a song with its sound.
     if (facts.container == L"OGG" && !facts.streams.empty())
-        TakeTags(input->streams[facts.streams[0].index]->metadata, facts.tags);
+        TakeTags(input->streams[facts.streams[0].index]->metadata, facts);
     for (unsigned i = 0; i < input->nb_chapters; ++i)
     {
         const AVChapter& chapter = *input->chapters[i];

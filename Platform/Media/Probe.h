@@ -63,14 +63,22 @@ struct MediaFacts
     // By the names that the metadata services use: "Title", "Creator", "Album", "TrackNumber", "ProductionYear", …;
     // numbers as bare digits.
     std::map<std::wstring, std::wstring> tags;
+    bool hasEndlessTexts = false; // among all its tags
 };
 
 // Looks at the content alone, never at a name. What no reader knows gives a failure; a known container without streams
 // is a success. The stream ends up where it stood.
 HRESULT ProbeStream(IStream* stream, MediaFacts* facts);
 
-// A text of a file: UTF-8, or the Western code page that desktop programs wrote before it.
+constexpr size_t LongestText = 125'000; // letters: a FLAC file has 16 MB for all its tags
+
+// A text of a file, as far as it isn't too long: UTF-8, or the Western code page that desktop programs wrote before it.
 std::wstring ReadText(std::string_view text);
+// For files that don't tell how their texts are coded: the Western code page, as desktop programs expect, where the
+// letters allow it.
+std::string WriteText(const std::wstring& text);
+// What a tag that holds a number says, as bare digits: "3/12" is track 3, "12.05.2003" the year 2003. Empty: none.
+std::wstring ReadNumber(std::wstring_view tag, std::wstring_view text);
 
 // The listing of a file that is open already.
 MediaFacts DescribeMedia(const Input& input);

@@ -98,6 +98,10 @@ enum Id : unsigned
     SeekId = 0x53AB,
     SeekPosition = 0x53AC,
     Void = 0xEC,
+    Checksum = 0xBF,
+    Info = 0x1549A966,
+    Title = 0x7BA9,
+    Cluster = 0x1F43B675,
     Tags = 0x1254C367,
     Tag = 0x7373,
     Targets = 0x63C0,
@@ -123,16 +127,23 @@ ByteVector MakeSize(unsigned long long size)
 {
     return MakeNumber(size | 1ULL << 56, 8);
 }
-ByteVector MakeElement(Id id, const ByteVector& data)
+ByteVector MakeElement(unsigned id, const ByteVector& data)
 {
+    constexpr unsigned LargestShort = 0x7E;
     const unsigned idSize = id > 0xFFFFFF ? 4 : id > 0xFF ? 2 : 1;
-    return MakeNumber(id, idSize) + MakeSize(data.size()) + data;
+    return MakeNumber(id, idSize) +
+           (data.size() <= LargestShort ? MakeNumber(0x80 | data.size(), 1) : MakeSize(data.size())) + data;
 }
 // Fills a gap of at least 2 bytes.
 ByteVector MakeVoid(unsigned size)
 {
-    return size >= 9 ? MakeElement(Void, ByteVector(size - 9, '\0'))
+    return size >= 9 ? MakeNumber(Void, 1) + MakeSize(size - 9) + ByteVector(size - 9, '\0')
                      : MakeNumber(Void, 1) + MakeNumber(0x80 | (size - 2), 1) + ByteVector(size - 2, '\0');
+}
+ByteVector MakeEntry(unsigned id, long position)
+{
+    return MakeElement(Seek, MakeElement(SeekId, MakeNumber(id, 4)) +
+                                 MakeElement(SeekPosition, MakeNumber(static_cast<unsigned long long>(position), 8)));
 }
 } // namespace
 
@@ -184,33 +195,35 @@ MatroskaFile::MatroskaFile(TagLib::IOStream* stream, bool) : MovieFile(stream)
 {
     const long size = length();
     m_segment = ReadElement(ReadElement(0, size).end, size);
-    const Element contents = ReadElement(m_segment.data, m_segment.end), gap = ReadElement(contents.end, m_segment.end);
-    m_contentsBegin = contents.begin;
-    m_contentsEnd = gap.id == Void ? gap.end : contents.end;
+    const Element contents = ReadElement(m_segment.data, m_segment.end);
     setValid(m_segment.id == Segment && m_segment.end == size && m_segment.data - m_segment.begin == 12 &&
-             contents.id == SeekHead && m_contentsEnd - m_contentsBegin <= MaxBytes);
+             contents.id == SeekHead);
     if (!isValid())
         return;
+    String title;
     for (const Element& entry : ReadChildren(contents))
     {
-        unsigned id = 0;
         long position = 0;
         for (const Element& field : ReadChildren(entry))
         {
             const ByteVector number = ReadBytes(field.data, std::min(field.end, field.data + 8));
-            if (field.id == SeekId)
-                id = number.toUInt(0, number.size());
             if (field.id == SeekPosition)
                 position = static_cast<long>((ByteVector(8 - number.size(), '\0') + number).toLongLong());
         }
-        const Element tags = id == Tags && position >= 0 && position < size
-                                 ? ReadElement(m_segment.data + position, m_segment.end)
-                                 : Element{};
-        if (tags.id == Tags)
-            ReadTags(tags);
-        else if (entry.id == Seek)
-            m_contents.append(ReadBytes(entry.begin, entry.end));
+        if (entry.id != Seek || position <= 0 || position >= size)
+            continue;
+        const Element element = ReadElement(m_segment.data + position, m_segment.end);
+        if (element.id == Tags)
+            ReadTags(element);
+        else
+            m_contents.push_back(element);
+        if (element.id == Info)
+            for (const Element& field : ReadChildren(element))
+                if (field.id == Title)
+                    title = String(ReadBytes(field.data, field.end), String::UTF8);
     }
+    if (!title.isEmpty() && !texts.contains("TITLE"))
+        texts.replace("TITLE", title);
 }
 
 // Tags of the whole film become texts; those of single tracks or chapters are kept as they are.
@@ -254,7 +267,8 @@ void MatroskaFile::ReadTags(const Element& tags)
 
 bool MatroskaFile::save()
 {
-    ByteVector tag = MakeElement(Targets, {});
+    constexpr unsigned Song = 30; // or a chapter; without it players take the title for that of an album
+    ByteVector tag = MakeElement(Targets, MakeElement(TargetTypeValue, MakeNumber(Song, 1)));
     for (const auto& [key, values] : texts)
     {
         String name = key;
@@ -265,21 +279,68 @@ bool MatroskaFile::save()
                                               MakeElement(TagString, values.toString("; ").data(String::UTF8))));
     }
     const ByteVector tags = MakeElement(Tags, texts.isEmpty() ? m_otherTags : m_otherTags + MakeElement(Tag, tag));
-    const ByteVector entry =
-        MakeElement(SeekId, MakeNumber(Tags, 4)) +
-        MakeElement(SeekPosition, MakeNumber(static_cast<unsigned long long>(m_segment.end - m_segment.data), 8));
-    ByteVector contents = MakeElement(SeekHead, m_contents + MakeElement(Seek, entry));
-    const long gap = m_contentsEnd - m_contentsBegin - long{contents.size()};
-    if (gap < 0 || gap == 1)
+
+    std::vector<Element> head;
+    long headEnd = m_segment.data;
+    for (Element element = ReadElement(headEnd, m_segment.end); element.id && element.id != Cluster;
+         element = ReadElement(headEnd, m_segment.end))
+    {
+        head.push_back(element);
+        headEnd = element.end;
+    }
+    const long room = headEnd - m_segment.data;
+    if (room > MaxBytes)
         return false;
-    if (gap > 0)
-        contents.append(MakeVoid(static_cast<unsigned>(gap)));
+    String title = texts["TITLE"].toString("; ");
+    ByteVector written = MakeHead(head, headEnd, title);
+    const auto getGap = [&] { return room - long{written.size()}; };
+    for (; (getGap() < 0 || getGap() == 1) && !title.isEmpty(); written = MakeHead(head, headEnd, title))
+        title = title.substr(0, title.size() - static_cast<unsigned>(std::max(1L, -getGap() / 4)));
+    if (getGap() < 0 || getGap() == 1)
+        return false;
+    if (getGap() > 0)
+        written.append(MakeVoid(static_cast<unsigned>(getGap())));
 
     Write(m_segment.end, tags);
-    Write(m_contentsBegin, contents);
+    Write(m_segment.data, written);
     Write(m_segment.begin + 4, MakeSize(static_cast<unsigned long long>(m_segment.end - m_segment.data) + tags.size()));
     for (const Element& old : m_oldTags)
-        Write(old.begin, MakeVoid(static_cast<unsigned>(old.end - old.begin)));
+        if (old.begin >= headEnd)
+            Write(old.begin, MakeVoid(static_cast<unsigned>(old.end - old.begin)));
     return true;
+}
+
+// What stands in front of the pictures, with the list of contents. Old tags leave their room to the title.
+ByteVector MatroskaFile::MakeHead(const std::vector<Element>& head, long headEnd, const String& title)
+{
+    std::vector<Element> parts;
+    std::ranges::copy_if(head, std::back_inserter(parts),
+                         [](const Element& part) { return part.id != SeekHead && part.id != Void && part.id != Tags; });
+    std::vector<Element> behind;
+    std::ranges::copy_if(m_contents, std::back_inserter(behind),
+                         [&](const Element& part) { return part.begin >= headEnd; });
+
+    const auto count = static_cast<unsigned>(parts.size() + behind.size() + 1);
+    ByteVector entries = MakeEntry(Tags, m_segment.end - m_segment.data), written;
+    const long begin = MakeElement(SeekHead, ByteVector(count * entries.size(), '\0')).size();
+    for (const Element& part : parts)
+    {
+        entries.append(MakeEntry(part.id, begin + written.size()));
+        if (part.id != Info)
+        {
+            written.append(ReadBytes(part.begin, part.end));
+            continue;
+        }
+        ByteVector info;
+        for (const Element& field : ReadChildren(part))
+            if (field.id != Checksum && field.id != Void && field.id != Title)
+                info.append(ReadBytes(field.begin, field.end));
+        if (!title.isEmpty())
+            info.append(MakeElement(Title, title.data(String::UTF8)));
+        written.append(MakeElement(Info, info));
+    }
+    for (const Element& part : behind)
+        entries.append(MakeEntry(part.id, part.begin - m_segment.data));
+    return MakeElement(SeekHead, entries) + written;
 }
 } // namespace Services

@@ -32,7 +32,8 @@ private:
     long m_begin = 0, m_end = 0;
 };
 
-// Puts the tags behind everything else and enters them in the list of contents at the start.
+// Puts the tags behind everything else and enters them in the list of contents at the start, and the title where
+// players look for it.
 class MatroskaFile : public MovieFile
 {
 public:
@@ -50,10 +51,11 @@ private:
     std::vector<Element> ReadChildren(const Element& parent);
     TagLib::ByteVector ReadBytes(long from, long to);
     void ReadTags(const Element& tags);
+    TagLib::ByteVector MakeHead(const std::vector<Element>& head, long headEnd, const TagLib::String& title);
 
     Element m_segment;
-    std::vector<Element> m_oldTags;
-    long m_tagBytes = 0, m_contentsBegin = 0, m_contentsEnd = 0;
-    TagLib::ByteVector m_contents, m_otherTags; // as they are
+    std::vector<Element> m_oldTags, m_contents; // the latter without tags
+    long m_tagBytes = 0;
+    TagLib::ByteVector m_otherTags; // as they are
 };
 } // namespace Services

@@ -1,6 +1,8 @@
 #include "Tags.h"
 
 #include "MovieTags.h"
+#include "TagLimits.h"
+#include "Media/Id3Limits.h"
 
 #include <KavoMetaDataErrors.h>
 #include <WorkInProgress.h>
@@ -72,6 +74,8 @@ public:
         TagLib::ByteVector data(static_cast<unsigned>(std::min(size, left)));
         data.resize(static_cast<unsigned>(Read(m_position, data.data(), data.size())));
         m_position += data.size();
+        if (Media::IsOverfullTag({data.data(), data.size()})) // as if the tag were empty
+            data = TagLib::ByteVector(data.size(), '\0');
         return data;
     }
     void writeBlock(const TagLib::ByteVector& data) override
@@ -225,8 +229,13 @@ struct RiffTexts : TagLib::RIFF::Info::StringHandler
     RiffTexts() { TagLib::RIFF::Info::Tag::setStringHandler(this); }
     TagLib::String parse(const TagLib::ByteVector& data) const override
     {
-        const std::string text(data.data(), strnlen(data.data(), data.size()));
+        const std::string text(data.begin(), std::find(data.begin(), data.end(), '\0'));
         return TagLib::String(Utf8FromWide(Media::ReadText(text)), TagLib::String::UTF8);
+    }
+    TagLib::ByteVector render(const TagLib::String& text) const override
+    {
+        const std::string written = Media::WriteText(WideFromUtf8(text.to8Bit(true)));
+        return {written.data(), static_cast<unsigned>(written.size())};
     }
 };
 const RiffTexts riffTexts;
@@ -244,7 +253,7 @@ const bool hasTables =
 
 using FilePtr = std::unique_ptr<TagLib::File>;
 
-// Null for a file that TagLib would damage: it doesn't know the large sizes of long WAVE files.
+// Null for a file that TagLib would damage, or be damaged by: it doesn't know the large sizes of long WAVE files.
 template <class File> FilePtr OpenFile(TagLib::IOStream* stream)
 {
     if constexpr (std::is_base_of_v<TagLib::RIFF::File, File>)
@@ -252,6 +261,11 @@ template <class File> FilePtr OpenFile(TagLib::IOStream* stream)
         if (stream->length() > long{UINT32_MAX} || stream->readBlock(4) == "RF64")
             return nullptr;
         stream->seek(0);
+    }
+    if constexpr (std::is_same_v<TagLib::MP4::File, File>)
+    {
+        if (!HasSoundBoxes(*stream))
+            return nullptr;
     }
     if constexpr (std::is_constructible_v<File, TagLib::IOStream*, bool>)
         return std::make_unique<File>(stream, false);
@@ -283,6 +297,18 @@ TagLib::ID3v2::Version GetVersion(const TagLib::ID3v2::Tag* tag, bool exists)
     return exists && tag->header()->majorVersion() >= 4 ? TagLib::ID3v2::v4 : TagLib::ID3v2::v3;
 }
 
+// TagLib leaves the old one in the header.
+void WriteAsfSize(TagLib::File& file)
+{
+    constexpr long SizeOffset = 40;
+    const TagLib::ByteVector fileProperties("\xA1\xDC\xAB\x8C\x47\xA9\xCF\x11\x8E\xE4\x00\xC0\x0C\x20\x53\x65", 16);
+    const auto at = file.find(fileProperties);
+    if (at < 0)
+        return;
+    file.seek(at + SizeOffset);
+    file.writeBlock(TagLib::ByteVector::fromLongLong(file.length(), false));
+}
+
 bool Save(TagLib::File& file)
 {
     using namespace TagLib;
@@ -293,7 +319,11 @@ bool Save(TagLib::File& file)
         return wave->save(RIFF::WAV::File::AllTags, File::StripNone, GetVersion(wave->ID3v2Tag(), wave->hasID3v2Tag()));
     if (const auto aiff = dynamic_cast<RIFF::AIFF::File*>(&file))
         return aiff->save(GetVersion(aiff->tag(), aiff->hasID3v2Tag()));
-    return file.save();
+    if (!file.save())
+        return false;
+    if (dynamic_cast<ASF::File*>(&file))
+        WriteAsfSize(file);
+    return true;
 }
 
 // -------------------------------------------------------------------------------------------------------------- names
@@ -338,7 +368,8 @@ const std::string Mp4Name = "----:com.apple.iTunes:";
 TagLib::StringList GetFreeText(const TagLib::File& file, const char* key)
 {
     if (const auto mp4 = dynamic_cast<const TagLib::MP4::File*>(&file))
-        return mp4->tag()->item(Mp4Name + key).toStringList();
+        return mp4->tag()->contains(Mp4Name + key) ? mp4->tag()->item(Mp4Name + key).toStringList()
+                                                   : TagLib::StringList();
     const auto asf = dynamic_cast<const TagLib::ASF::File*>(&file);
     return asf && asf->tag()->contains(key) ? asf->tag()->attribute(key).front().toString() : TagLib::StringList();
 }
@@ -377,19 +408,36 @@ void SetProperties(TagLib::File& file, const TagLib::PropertyMap& properties)
     }
 }
 
+// Windows Media tells the size of a text in 16 bits.
+std::wstring Shorten(const TagLib::File& file, const std::wstring& text)
+{
+    constexpr size_t LongestInAsf = 16'000; // a letter takes up to four bytes
+    const size_t longest = dynamic_cast<const TagLib::ASF::File*>(&file) ? LongestInAsf : Media::LongestText;
+    return text.substr(0, longest);
+}
+
+// Some writers put a value into two fields that have the same meaning.
+TagLib::String JoinOnce(const TagLib::StringList& texts)
+{
+    TagLib::StringList once;
+    for (const TagLib::String& text : texts)
+    {
+        if (!once.contains(text))
+            once.append(text);
+    }
+    return once.toString("; ");
+}
+
 TagList GetTags(const TagLib::PropertyMap& properties)
 {
     TagList tags;
     for (const TagRow& row : Tags)
     {
-        std::wstring text = WideFromUtf8(properties[row.key].toString("; ").to8Bit(true));
+        std::wstring text = Media::ReadText(JoinOnce(properties[row.key]).to8Bit(true));
         if (row.name == TrackCount)
             text.erase(0, std::min(text.find(L'/'), text.size() - 1) + 1);
         if (row.isNumber)
-        {
-            const int64_t number = WideToInt64(text.c_str());
-            text = number > 0 && number <= INT32_MAX ? std::to_wstring(number) : L"";
-        }
+            text = Media::ReadNumber(row.name, text);
         if (!text.empty())
             tags[row.name] = text;
     }
@@ -403,7 +451,7 @@ template <class Function> HRESULT UseTags(IStream* stream, const Media::MediaFac
         return facts.container == row.container &&
                (!row.stream || (!facts.streams.empty() && facts.streams[0].format == row.stream));
     });
-    if (format == std::end(Formats))
+    if (format == std::end(Formats) || facts.hasEndlessTexts) // TagLib copies them many times
         return HRESULT_FROM_WIN32(ERROR_UNSUPPORTED_TYPE);
     const WorkInProgress work;
     if (work.IsTooLate())
@@ -451,7 +499,7 @@ HRESULT WriteTags(IStream* stream, const TagList& tags)
             for (const TagRow& row : Tags)
             {
                 // Only what differs: a tag can hold more than its value here, such as a whole date.
-                std::wstring text = wanted[row.name];
+                std::wstring text = Shorten(file, wanted[row.name]);
                 if (text == facts.tags[row.name])
                     continue;
                 if (row.name == Track || row.name == TrackCount)

@@ -5,6 +5,8 @@
 #include <KavoServices.h>
 #include <comutils.h>
 
+#include <zlib.h>
+
 #include <algorithm>
 #include <map>
 #include <variant>
@@ -208,7 +210,7 @@ TEST_F(MetaDataLibrary, WritesWhatFitsIntoAnAvi)
     const std::string listPackets = "ffmpeg -nostdin -v error -i '" + path + "' -c copy -f framecrc -";
     const std::string packets = RunTool(listPackets);
     ASSERT_NE(packets.find("\n1, "), std::string::npos) << packets;
-    for (const wchar_t* const title : {L"first", L"second"}) // takes the place of the first
+    for (const wchar_t* const title : {L"first", L"Größe"}) // takes the place of the first
     {
         Containers data;
         Read("a.avi", &data);
@@ -217,8 +219,188 @@ TEST_F(MetaDataLibrary, WritesWhatFitsIntoAnAvi)
         data.general.SetInt32(L"KMDS.MetaData.TrackNumber", 7);
         EXPECT_EQ(handler->WriteToFile(folder.WidePath("a.avi").c_str(), &data), S_OK);
     }
-    EXPECT_EQ(AskAbout(path, "format_tags=title,comment,track"), "second,7");
+    EXPECT_EQ(AskAbout(path, "format_tags=comment,track"), "7");
     EXPECT_EQ(RunTool(listPackets), packets);
+    EXPECT_NE(GetBytes("a.avi").find("Gr\xF6\xDF\x65"), std::string::npos) << "players expect the Western code page";
+
+    Containers data, written;
+    data.general.SetString(L"KMDS.MetaData.Title", L"Größe 大きさ");
+    EXPECT_EQ(handler->WriteToFile(folder.WidePath("a.avi").c_str(), &data), S_OK);
+    Read("a.avi", &written);
+    EXPECT_EQ(written.general.Get<std::wstring>(L"KMDS.MetaData.Title"), L"Größe 大きさ");
+}
+
+// What other programs read in these places.
+TEST_F(MetaDataLibrary, TellsPlayersTheTitleAndTheSize)
+{
+    const auto write = [&](const char* name, const std::wstring& title) {
+        Containers data;
+        Read(name, &data);
+        data.general.SetString(L"KMDS.MetaData.Title", title.c_str());
+        EXPECT_EQ(handler->WriteToFile(folder.WidePath(name).c_str(), &data), S_OK) << name;
+        return GetBytes(name);
+    };
+    const std::string segmentTitle = "\x7B\xA9";
+    folder.Make("a.mkv", std::string(Tone) + "-f lavfi -i testsrc=size=64x48:duration=1 -metadata title=before");
+    const std::string sound = DecodeSound(folder.Path("a.mkv"));
+    EXPECT_NE(write("a.mkv", L"Some film").find(segmentTitle + "\x89Some film"), std::string::npos);
+    const std::string longTitle = write("a.mkv", std::wstring(5000, L'x')); // as much as there is room for
+    EXPECT_NE(longTitle.find(std::string(5000, 'x')), std::string::npos);
+    EXPECT_NE(longTitle.find(segmentTitle), std::string::npos);
+    EXPECT_EQ(write("a.mkv", L"").find(segmentTitle), std::string::npos);
+    EXPECT_TRUE(DecodeSound(folder.Path("a.mkv")) == sound);
+
+    folder.Make("a.wma", Tone);
+    const std::string wma = write("a.wma", std::wstring(40000, L'x')); // more than the format can hold
+    const size_t properties = wma.find("\xA1\xDC\xAB\x8C\x47\xA9\xCF\x11");
+    ASSERT_NE(properties, std::string::npos);
+    uint64_t size = 0;
+    memcpy(&size, wma.data() + properties + 40, sizeof(size));
+    EXPECT_EQ(size, wma.size());
+    EXPECT_EQ(AskAbout(folder.Path("a.wma"), "format_tags=title"), std::string(16000, 'x'));
+
+    folder.Make("a.m4a", Tone);
+    EXPECT_EQ(write("a.m4a", L"new").find("----"), std::string::npos) << "a text without data";
+}
+
+TEST_F(MetaDataLibrary, UnderstandsNumbersAndRepeatedValues)
+{
+    const struct
+    {
+        const char *track, *date;
+        LONG number, count, year;
+    } cases[] = {
+        {"0/12", "12.05.2003", 0, 12, 2003},
+        {"03/12", "2003-05-12", 3, 12, 2003},
+        {"7", "5/12/1999", 7, 0, 1999},
+        {"A2", "20040102", 2, 0, 2004},
+        {"x", "12.5.", 0, 0, 0},
+    };
+    for (const char* const name : {"a.mp3", "a.flac", "a.mka", "a.tta"})
+    {
+        for (const auto& [track, date, number, count, year] : cases)
+        {
+            folder.Make(name, std::string(Tone) + "-metadata track=" + track + " -metadata date=" + date);
+            Containers data;
+            Read(name, &data);
+            EXPECT_EQ(data.general.GetInt32(L"KMDS.MetaData.TrackNumber"), number) << name << track;
+            EXPECT_EQ(data.general.GetInt32(L"KMDS.MetaData.NumberOfTracks"), count) << name << track;
+            EXPECT_EQ(data.general.GetInt32(L"KMDS.MetaData.ProductionYear"), year) << name << date;
+        }
+    }
+
+    // The tool can't write a field twice.
+    const std::string path =
+        folder.Make("a.flac", std::string(Tone) + "-metadata ALBUMARTIST=Beth -metadata ALBUMARTISX=Beth");
+    std::string bytes = ReadBytes(path);
+    bytes.replace(bytes.find("ALBUMARTISX"), 11, "ALBUMARTIST");
+    std::ofstream(path, std::ios::binary) << bytes;
+    Containers data;
+    Read("a.flac", &data);
+    EXPECT_EQ(data.general.Get<std::wstring>(L"KMDS.MetaData.AlbumArtist"), L"Beth");
+}
+
+std::string Number(size_t value, int bitsOfByte = 8)
+{
+    std::string bytes;
+    for (int i = 3; i >= 0; --i)
+        bytes += static_cast<char>(value >> i * bitsOfByte & ((1U << bitsOfByte) - 1));
+    return bytes;
+}
+
+// TagLib would crash on each of these, or take gigabytes or minutes.
+TEST_F(MetaDataLibrary, SurvivesHostileBoxes)
+{
+    const auto box = [](const std::string& name, const std::string& content) {
+        return Number(8 + content.size()) + name + content;
+    };
+    std::string nested;
+    for (size_t depth = 100'000; depth > 0; --depth)
+        nested += Number(8 * depth) + "udta";
+    std::string shortValues;
+    for (int i = 0; i < 20'000; ++i)
+        shortValues += Number(12) + "data" + Number(1);
+    const std::string back = Number(1) + "free\x7F\xFF\xFF\xFF\xFF\xFF\xFF\xF0"; // behind the largest place
+    const std::vector<std::string> toTags{"moov", "udta", "meta", "ilst"},
+        toSampleDescriptions{"moov", "trak", "mdia", "minf", "stbl", "stsd"};
+    const struct
+    {
+        const char* what;
+        std::vector<std::string> parents;
+        std::string added;
+    } cases[] = {
+        {"nested", toSampleDescriptions, nested},
+        {"leads back", toTags, back},
+        {"short values", toTags, box("\xA9xyz", shortValues)},
+    };
+    folder.Make("a.m4a", std::string(Tone) + "-metadata title=old");
+    const std::string film = GetBytes("a.m4a");
+    for (const auto& [what, parents, added] : cases)
+    {
+        std::string bytes = film;
+        size_t at = film.rfind(parents[0]), end = 0;
+        for (const std::string& parent : parents)
+        {
+            at = film.find(parent, at);
+            size_t size = 0;
+            for (size_t i = at - 4; i < at; ++i)
+                size = size << 8 | static_cast<unsigned char>(film[i]);
+            end = at - 4 + size;
+            bytes.replace(at - 4, 4, Number(size + added.size()));
+        }
+        bytes.insert(end, added);
+        std::ofstream(folder.Path("b.m4a"), std::ios::binary) << bytes;
+        Containers data;
+        Read("b.m4a", &data);
+        EXPECT_EQ(data.streams.size(), 1u) << what;
+        EXPECT_EQ(data.general.Get<std::wstring>(L"KMDS.MetaData.Title"), L"old") << what;
+        data.general.SetString(L"KMDS.MetaData.Title", L"new");
+        EXPECT_LT(handler->WriteToFile(folder.WidePath("b.m4a").c_str(), &data), 0) << what;
+        EXPECT_TRUE(GetBytes("b.m4a") == bytes) << what;
+    }
+}
+
+// ID3 tags stand in front of a song or in a chunk.
+TEST_F(MetaDataLibrary, LeavesOutOverfullTags)
+{
+    const std::string text = "\3" + std::string(20 << 20, 'x');
+    uLongf size = compressBound(text.size());
+    std::string zipped(size, '\0');
+    compress(reinterpret_cast<Bytef*>(zipped.data()), &size, reinterpret_cast<const Bytef*>(text.data()), text.size());
+    zipped.resize(size);
+    const std::string title = "TIT2" + Number(4 + size, 7) + std::string("\0\x09", 2) + Number(text.size(), 7) + zipped;
+    std::string chapters;
+    for (size_t depth = 20'000; depth > 0; --depth)
+        chapters += "CHAP" + Number(28 * depth - 10, 7) + std::string(2, '\0') + "c" + std::string(17, '\0');
+
+    folder.Make("a.mp3", std::string(Tone) + "-id3v2_version 0 -write_id3v1 0");
+    folder.Make("a.wav", Tone);
+    folder.Make("a.aiff", Tone);
+    for (const std::string& frames : {title, chapters})
+    {
+        const std::string tag = std::string("ID3\4\0\0", 6) + Number(frames.size(), 7) + frames;
+        for (const char* const name : {"a.mp3", "a.aiff", "a.wav"})
+        {
+            std::string bytes = GetBytes(name);
+            if (name == std::string_view("a.mp3"))
+                bytes.insert(0, tag);
+            else
+            {
+                std::string sizes[] = {Number(tag.size()), Number(bytes.size() + tag.size())};
+                if (name == std::string_view("a.wav"))
+                    for (std::string& number : sizes)
+                        std::ranges::reverse(number);
+                bytes += "ID3 " + sizes[0] + tag;
+                bytes.replace(4, 4, sizes[1]);
+            }
+            const std::string path = folder.Path(std::string("b") + name);
+            std::ofstream(path, std::ios::binary) << bytes;
+            Containers data;
+            Read(std::string("b") + name, &data);
+            EXPECT_EQ(data.streams.size(), 1u) << name;
+            EXPECT_EQ(data.general.Get<std::wstring>(L"KMDS.MetaData.Title"), L"") << name;
+        }
+    }
 }
 
 // A file on a full disk: it can be made longer, but what is written there is lost.
