@@ -27,6 +27,7 @@ struct Container
     const wchar_t* soundExtension = nullptr; // a second one, without pictures
 
     bool countsPictures = false;             // instead of giving them times
+    bool takesAnyOrder = false;              // of its streams; else players go by one clock, which never steps back
     bool tellsColors = false;                // whatever the codec does
     bool hasOlderLanguages = false;          // the older one of two codes
     Code code{};                             // of a codec; more players know it than the library's own

@@ -9,6 +9,9 @@ namespace Media
 {
 namespace
 {
+// So much waits for a stream that is behind. One that comes later still has lost its place.
+constexpr size_t MostWaiting = 32 << 20;
+
 // Languages that have two codes.
 constexpr struct
 {
@@ -107,6 +110,7 @@ HRESULT FileMuxer::Create(const char* container, AVIOContext* io, bool canSeek, 
                 m_options.Set(key, value);
         };
         const Container& row = FindContainer(container);
+        m_isByClock = !row.takesAnyOrder;
         set(row.options);
         if (!canSeek)
             set(row.optionsOfStream);
@@ -130,7 +134,7 @@ HRESULT FileMuxer::Create(const char* container, AVIOContext* io, bool canSeek, 
 }
 
 HRESULT FileMuxer::AddStream(const AVCodecParameters& parameters, AVRational timeBase, int* stream,
-                             const std::string& language, const std::string& name)
+                             const std::string& language, const std::string& name, AVRational frameRate)
 {
     return Guarded([&] {
         AVStream* added = avformat_new_stream(m_context.get(), nullptr);
@@ -140,6 +144,8 @@ HRESULT FileMuxer::AddStream(const AVCodecParameters& parameters, AVRational tim
         if (!Knows(added->codecpar->codec_tag, parameters.codec_id))
             added->codecpar->codec_tag = 0; // the container's own
         added->time_base = timeBase;
+        added->avg_frame_rate = frameRate;
+        m_tracks.push_back({added});
         if (!language.empty())
             av_dict_set(&added->metadata, "language", GetLanguageFor(m_context->oformat->name, language).c_str(), 0);
         if (!name.empty())
@@ -185,6 +191,26 @@ HRESULT FileMuxer::AddChapter(REFERENCE_TIME start, REFERENCE_TIME end, const st
     });
 }
 
+// In MP4 and its family a chapter behind the last picture makes the film longer, and a film that was cut off is shorter
+// than it said.
+bool FileMuxer::HasLateChapters() const
+{
+    return HasFlags() && m_context->pb->seekable;
+}
+
+void FileMuxer::CutChapters()
+{
+    for (unsigned& count = m_context->nb_chapters; count > 0; --count)
+    {
+        AVChapter*& last = m_context->chapters[count - 1];
+        last->end = std::min(last->end, m_end);
+        if (last->start < last->end)
+            return;
+        av_dict_free(&last->metadata);
+        av_freep(&last);
+    }
+}
+
 HRESULT FileMuxer::WriteHeader()
 {
     if (m_hasHeader || FAILED(m_result))
@@ -195,9 +221,19 @@ HRESULT FileMuxer::WriteHeader()
         SetOption("movie_timescale", m_context->streams[0]->codecpar->sample_rate);
     // ASF lifts this limit: all packets would then wait in memory for a stream that has ended, or begins late.
     const int64_t longestWait = m_context->max_interleave_delta;
+    const unsigned chapters = m_context->nb_chapters;
+    if (HasLateChapters())
+        m_context->nb_chapters = 0;
     Keep(avformat_write_header(m_context.get(), &m_options));
+    m_context->nb_chapters = chapters;
     m_context->max_interleave_delta = longestWait;
     return m_result;
+}
+
+// In the order of the file.
+static int64_t GetPlace(const AVPacket& packet)
+{
+    return packet.dts == AV_NOPTS_VALUE ? packet.pts : packet.dts;
 }
 
 HRESULT FileMuxer::Write(int stream, PacketPtr packet, AVRational timeBase)
@@ -211,18 +247,88 @@ HRESULT FileMuxer::Write(int stream, PacketPtr packet, AVRational timeBase)
     av_packet_rescale_ts(packet.get(), timeBase, m_context->streams[stream]->time_base);
     if (packet->duration > INT_MAX) // subtitles without an end: some containers take nothing longer
         packet->duration = 0;
-    const int code = m_context->nb_streams == 1 ? av_write_frame(m_context.get(), packet.get())
-                                                : av_interleaved_write_frame(m_context.get(), packet.get());
-    return Keep(code);
+    if (m_context->streams[stream]->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE && packet->pts != AV_NOPTS_VALUE)
+        m_end = std::max(m_end, ToMediaTime(packet->pts + packet->duration, m_context->streams[stream]->time_base));
+    if (m_tracks.size() < 2)
+        return Keep(av_write_frame(m_context.get(), packet.get()));
+    return Guarded([&] {
+        m_bytes += static_cast<size_t>(packet->size);
+        m_tracks[static_cast<size_t>(stream)].packets.push_back(std::move(packet));
+        return WriteReady(false);
+    });
+}
+
+HRESULT FileMuxer::End(int stream)
+{
+    if (!m_context)
+        return S_OK;
+    m_tracks[static_cast<size_t>(stream)].hasEnded = true;
+    return WriteReady(false);
+}
+
+FileMuxer::Track* FileMuxer::FindEarliest()
+{
+    Track* earliest = nullptr;
+    const auto isEarlier = [](const Track& one, const Track& other) {
+        return av_compare_ts(GetPlace(*one.packets.front()), one.stream->time_base, GetPlace(*other.packets.front()),
+                             other.stream->time_base) < 0;
+    };
+    for (Track& track : m_tracks)
+    {
+        if (!track.packets.empty() && (!earliest || isEarlier(track, *earliest)))
+            earliest = &track;
+    }
+    return earliest;
+}
+
+// Subtitles have long gaps, and nothing holds them up: nobody waits for them here.
+HRESULT FileMuxer::WriteReady(bool isEnd)
+{
+    const auto isMissing = [](const Track& track) {
+        return track.packets.empty() && !track.hasEnded && track.stream->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE;
+    };
+    HRESULT hr = m_result;
+    while (SUCCEEDED(hr) && (isEnd || m_bytes > MostWaiting || std::ranges::none_of(m_tracks, isMissing)))
+    {
+        Track* const track = FindEarliest();
+        if (!track)
+            break;
+        PacketPtr packet = std::move(track->packets.front());
+        track->packets.pop_front();
+        m_bytes -= static_cast<size_t>(packet->size);
+        if (m_isByClock)
+            KeepInOrder(*packet, *track);
+        hr = Keep(av_interleaved_write_frame(m_context.get(), packet.get()));
+    }
+    return hr;
+}
+
+// The library ends the process over some files whose packets go back in time.
+void FileMuxer::KeepInOrder(AVPacket& packet, Track& track)
+{
+    if (packet.dts == AV_NOPTS_VALUE)
+        return;
+    const AVRational timeBase = track.stream->time_base;
+    if (m_latest != NoMediaTime && packet.dts < FromMediaTime(m_latest, timeBase))
+    {
+        packet.dts = std::max(FromMediaTime(m_latest, timeBase), track.latest + 1);
+        packet.pts = std::max(packet.pts, packet.dts);
+    }
+    track.latest = packet.dts;
+    m_latest = std::max(m_latest, ToMediaTime(packet.dts, timeBase));
 }
 
 HRESULT FileMuxer::Finish(bool inHurry)
 {
     if (!m_context)
         return S_OK;
-    const HRESULT hr = WriteHeader();
+    HRESULT hr = WriteHeader();
     if (inHurry && HasFlags())
         av_opt_set(m_context->priv_data, "movflags", "-faststart", 0);
+    if (SUCCEEDED(hr))
+        hr = WriteReady(true);
+    if (HasLateChapters())
+        CutChapters();
     const int code = SUCCEEDED(hr) ? av_write_trailer(m_context.get()) : 0;
     const IoPtr written = SUCCEEDED(hr) && code >= 0 && m_readBack ? m_readBack() : nullptr;
     if (written)
@@ -240,6 +346,10 @@ HRESULT FileMuxer::Keep(int code)
 void FileMuxer::Close()
 {
     m_context.reset();
+    m_tracks.clear();
+    m_bytes = 0;
+    m_latest = NoMediaTime;
+    m_end = 0;
     m_result = S_OK;
     m_hasHeader = false;
 }

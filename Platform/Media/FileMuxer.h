@@ -4,6 +4,7 @@
 
 #include "Library.h"
 
+#include <deque>
 #include <functional>
 
 namespace Media
@@ -25,17 +26,32 @@ public:
     // Before the first packet. A code of the stream (codec_tag) is kept where the container knows it. The number of the
     // stream comes back.
     HRESULT AddStream(const AVCodecParameters& parameters, AVRational timeBase, int* stream,
-                      const std::string& language = {}, const std::string& name = {});
+                      const std::string& language = {}, const std::string& name = {}, AVRational frameRate = {0, 1});
     // Times in 100 ns; before the first packet too.
     HRESULT AddChapter(REFERENCE_TIME start, REFERENCE_TIME end, const std::string& name);
+    // Each stream in its own order. The file gets all of them by their times: who is ahead waits in memory for those
+    // that haven't ended.
     HRESULT Write(int stream, PacketPtr packet, AVRational timeBase);
+    HRESULT End(int stream); // nothing more will come of it
     // Writes the end and corrects the header. In a hurry it leaves the index at the end.
     HRESULT Finish(bool inHurry = false);
     void Close();
     AVFormatContext* Context() const { return m_context.get(); }
 
 private:
+    struct Track
+    {
+        const AVStream* stream;
+        std::deque<PacketPtr> packets; // that wait
+        bool hasEnded = false;
+        int64_t latest = 0; // dts in the file
+    };
     HRESULT WriteHeader();
+    bool HasLateChapters() const;
+    void CutChapters();
+    Track* FindEarliest();
+    HRESULT WriteReady(bool isEnd);
+    void KeepInOrder(AVPacket& packet, Track& track);
     HRESULT Keep(int code);
     bool HasFlags() const;
     bool Knows(unsigned code, AVCodecID codec) const;
@@ -48,6 +64,11 @@ private:
     Dictionary m_options;
     std::function<IoPtr()> m_readBack;
     bool m_hasHeader = false;
+    std::deque<Track> m_tracks; // by the stream's number
+    size_t m_bytes = 0;          // that wait
+    REFERENCE_TIME m_latest = NoMediaTime; // dts in the file
+    REFERENCE_TIME m_end = 0;              // of the last picture or sound
+    bool m_isByClock = false;
     HRESULT m_result = S_OK;
 };
 } // namespace Media

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <list>
 #include <numeric>
 #include <span>
@@ -28,6 +29,9 @@ MediaStream DescribeStream(const Input& input, const StreamFacts& facts)
     const AVRational rate =
         facts.frameRate > 0 ? av_guess_frame_rate(input.Context(), &source, nullptr) : AVRational{0, 1};
     MediaStream stream = StreamFromParameters(*parameters, source.time_base, rate);
+    // Of the whole film only where the container counts its pictures.
+    if (rate.num > 0 && source.nb_frames > 0 && std::abs(av_q2d(source.avg_frame_rate) / av_q2d(rate) - 1) > 0.05)
+        stream.averageRate = source.avg_frame_rate;
     if (facts.width != parameters->width && stream.type.VideoInfo2())
     {
         auto* info = reinterpret_cast<VIDEOINFOHEADER2*>(stream.type.pbFormat);

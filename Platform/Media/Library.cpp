@@ -147,6 +147,10 @@ FramePtr NewFrame()
 {
     return Owned<FramePtr>(av_frame_alloc());
 }
+bool IsEmpty(const AVPacket& packet)
+{
+    return !packet.size && !packet.side_data_elems;
+}
 PacketPtr NewPacket()
 {
     return Owned<PacketPtr>(av_packet_alloc());

@@ -33,7 +33,8 @@ struct MediaStream
     CMediaType type;
     CStreamParameters parameters;
     AVRational timeBase = MediaTimeBase;
-    AVRational frameRate{0, 1}; // 0: unknown or changing
+    AVRational frameRate{0, 1};   // 0: unknown or changing
+    AVRational averageRate{0, 1}; // of a film whose pictures come unevenly
 };
 MediaStream StreamFromParameters(const AVCodecParameters& parameters, AVRational timeBase,
                                  AVRational frameRate = {0, 1});

@@ -1,5 +1,6 @@
 #include "MediaFile.h"
 
+#include "MeantRates.h"
 #include "SubtitleText.h"
 
 #include <algorithm>
@@ -109,6 +110,7 @@ HRESULT MediaFile::Open(IByteReader* bytes, REFCLSID component)
         const HRESULT hr = OpenInput();
         if (FAILED(hr))
             return hr;
+        FindMeantRates(m_input, m_reader, m_component);
         m_file = std::make_shared<KnownFile>(m_input, m_packets.ToFileTime(0, MediaTimeBase));
         if (identity && m_input.CanChangeReader())
             RememberFile(*identity, m_file);

@@ -9,6 +9,8 @@ static constexpr std::chrono::seconds OpenLimit{20};
 // Sound decoders need a little of what lies before the point where they start.
 static constexpr REFERENCE_TIME DecoderLead = 5'000'000;
 static constexpr size_t QueueUnits = 128;
+// Pictures may pause for longer while sound goes on: they are told of it.
+static constexpr REFERENCE_TIME LongPause = 650'000'000;
 static constexpr std::chrono::milliseconds PatienceWithReads{200};
 
 struct CSplitterOutput::State final : CMediaTimeSeeking
@@ -37,6 +39,7 @@ struct CSplitterOutput::State final : CMediaTimeSeeking
     }
     // The reader's side: shifts and cuts a unit to the range. False: it isn't needed.
     bool Prepare(MediaUnit& unit, REFERENCE_TIME start, REFERENCE_TIME stop);
+    void TellPause(REFERENCE_TIME until);
     void End(); // once
     // The worker's side.
     void ThreadMain(REFERENCE_TIME start);
@@ -50,6 +53,8 @@ struct CSplitterOutput::State final : CMediaTimeSeeking
     CFlowQueue queue{QueueUnits};
     std::thread thread;
     bool hasEnded = true;                 // the reader's
+    REFERENCE_TIME known = 0;             // the reader's: nothing comes before it
+    bool isPausing = false;               // and the pin was told so
     std::atomic<bool> isSatisfied{false}; // behind the pin nobody wants more
     std::atomic<REFERENCE_TIME> position{0};
 };
@@ -190,6 +195,21 @@ void CSplitterOutput::State::ThreadMain(REFERENCE_TIME start)
     }
 }
 
+// An empty packet tells whoever decodes pictures that none comes before this time.
+void CSplitterOutput::State::TellPause(REFERENCE_TIME until)
+{
+    known = until;
+    isPausing = true;
+    if (hasEnded || stream.parameters->codec_type != AVMEDIA_TYPE_VIDEO ||
+        stream.parameters->codec_id == AV_CODEC_ID_RAWVIDEO)
+        return;
+    PacketPtr packet(av_packet_alloc());
+    if (!packet)
+        AtlThrow(E_OUTOFMEMORY);
+    packet->pts = packet->dts = FromMediaTime(until, stream.timeBase);
+    queue.Push({.unit = MediaUnit(std::move(packet), stream.timeBase)});
+}
+
 void CSplitterOutput::State::End()
 {
     if (!std::exchange(hasEnded, true))
@@ -256,11 +276,17 @@ bool CSplitterOutput::State::Prepare(MediaUnit& unit, REFERENCE_TIME start, REFE
         return true; // the first ones after a seek may tell no order, and earlier pictures may follow them
     if ((hasOrder ? ToMediaTime(unit.packet->dts, unit.timeBase) : begin) >= length)
     {
+        if (isPicture && unit.packet)
+            TellPause(length);
         End();
         return false;
     }
     if (isPicture)
+    {
+        isPausing = false;
+        known = std::max(known, hasOrder ? ToMediaTime(unit.packet->dts, unit.timeBase) : begin);
         return true;
+    }
     if (unit.packet)
     {
         if (const PcmFormat* pcm = FindPcmFormat(stream.type))
@@ -485,6 +511,8 @@ HRESULT CMediaSplitter::Pause()
             pin.position = 0;
             pin.isSatisfied = false;
             pin.hasEnded = !output->IsConnected();
+            pin.known = 0;
+            pin.isPausing = false;
             if (pin.hasEnded)
                 continue;
             isRead = true;
@@ -570,6 +598,7 @@ void CMediaSplitter::State::ReadAll(CMediaSplitter& filter, const std::vector<CS
                 return isWanted(pin) && (onlySparse || !pin->m_state->IsSparse());
             });
         };
+        REFERENCE_TIME latest = 0; // end of the sound so far
         while (SUCCEEDED(hr) && !isStopping && isAnyWanted())
         {
             int index = -1;
@@ -580,8 +609,21 @@ void CMediaSplitter::State::ReadAll(CMediaSplitter& filter, const std::vector<CS
             if (index < 0 || static_cast<size_t>(index) >= pins.size() || !item.unit)
                 continue;
             CSplitterOutput& pin = *pins[static_cast<size_t>(index)];
-            if (isWanted(&pin) && pin.m_state->Prepare(item.unit, from, to))
-                pin.m_state->queue.Push(std::move(item));
+            if (!isWanted(&pin) || !pin.m_state->Prepare(item.unit, from, to))
+                continue;
+            if (pin.m_state->stream.parameters->codec_type == AVMEDIA_TYPE_AUDIO)
+                latest = std::max(latest, item.unit.End());
+            pin.m_state->queue.Push(std::move(item));
+            for (CSplitterOutput* const other : pins)
+            {
+                if (latest > other->m_state->known + LongPause)
+                    other->m_state->TellPause(latest);
+            }
+        }
+        for (CSplitterOutput* const pin : pins) // a picture that stood for so long stands to the end
+        {
+            if (hr == S_FALSE && pin->m_state->isPausing)
+                pin->m_state->TellPause(latest);
         }
         return hr;
     });

@@ -316,16 +316,32 @@ void CMediaTransform::SetOutputParameters(const AVCodecParameters& parameters)
     m_output->SetParameters(parameters);
 }
 
+// What one picture more or less doesn't show: those that stand no longer aren't cut.
+static constexpr REFERENCE_TIME LongPicture = 1'200'000;
+
+static bool CutPicture(MediaUnit& unit, REFERENCE_TIME length)
+{
+    constexpr REFERENCE_TIME Rounding = 20'000; // no picture is shown for so short a time
+    const REFERENCE_TIME start = unit.Start(), end = unit.End();
+    if (start >= length - Rounding || (start < 0 && end <= Rounding))
+        return false;
+    if (end - start <= LongPicture)
+        return true;
+    const REFERENCE_TIME from = std::max<REFERENCE_TIME>(0, start);
+    unit.frame->pts = FromMediaTime(from, unit.timeBase);
+    Media::Duration(*unit.frame) = FromMediaTime(std::min(end, length) - from, unit.timeBase);
+    return true;
+}
+
 // Cuts a decoded frame to the running segment; false when nothing is left of it.
 static bool CutFrame(MediaUnit& unit, REFERENCE_TIME length)
 {
-    constexpr REFERENCE_TIME Rounding = 20'000; // no picture is shown for so short a time
     const REFERENCE_TIME start = unit.Start(), end = unit.End();
     if (start == NoMediaTime || (start >= 0 && end <= length))
         return true;
     AVFrame& frame = *unit.frame;
     if (frame.nb_samples <= 0 || frame.sample_rate <= 0)
-        return start < length - Rounding && (start >= 0 || end > Rounding);
+        return CutPicture(unit, length);
     const AVRational samples{1, frame.sample_rate};
     const int64_t from = av_rescale_q(std::max<int64_t>(0, -frame.pts), unit.timeBase, samples);
     const int64_t over = end > length ? av_rescale(end - length, frame.sample_rate, 10'000'000) : 0;

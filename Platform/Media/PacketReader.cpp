@@ -21,7 +21,9 @@ constexpr REFERENCE_TIME FarAhead = 10 * Second;
 constexpr size_t MostAhead = 5000, MostBytesAhead = 32 << 20;
 // A new part begins; less may be the way back from a damaged time.
 constexpr REFERENCE_TIME LongStepBack = 4 * Second;
-constexpr REFERENCE_TIME Week = 7LL * 86400 * Second, Century = 100LL * 366 * 86400 * Second;
+// A pause of all streams that is longer comes from a wrong clock.
+constexpr REFERENCE_TIME LongestPause = 3600 * Second;
+constexpr REFERENCE_TIME Century = 100LL * 366 * 86400 * Second;
 
 // The decoder of WMA drops its first two frames, and what follows keeps its time. So does that of Opus with what the
 // header tells, and the reader of Matroska counts that in; beside other streams it stays. In the stream's ticks.
@@ -38,15 +40,20 @@ int64_t GetUntoldRunUp(const AVFormatContext& file, const AVStream& stream)
     return av_rescale_q_rnd(2 * frame, {1, rate}, stream.time_base, AV_ROUND_DOWN);
 }
 
+// Of an MP4 file, which tells when the stream ends.
+bool IsLast(AVStream& stream, const AVPacket& packet)
+{
+    const int count = avformat_index_get_entries_count(&stream);
+    return count > 0 && stream.duration > 0 && stream.start_time != AV_NOPTS_VALUE && packet.dts != AV_NOPTS_VALUE &&
+           avformat_index_get_entry(&stream, count - 1)->timestamp == packet.dts;
+}
+
 // MP4 files tell where the sound ends in its last packet. The library doesn't cut the silence behind it from AAC; newer
 // versions do, for all codecs, but also cut sound that begins late, for they take its length for its end.
-void CutFilling(AVStream& stream, AVPacket& packet)
+void CutFilling(const AVStream& stream, AVPacket& packet)
 {
     const AVCodecParameters& sound = *stream.codecpar;
-    const int count = avformat_index_get_entries_count(&stream);
-    if (sound.codec_type != AVMEDIA_TYPE_AUDIO || sound.sample_rate <= 0 || count <= 0 || stream.duration <= 0 ||
-        stream.start_time == AV_NOPTS_VALUE || packet.dts == AV_NOPTS_VALUE ||
-        avformat_index_get_entry(&stream, count - 1)->timestamp != packet.dts)
+    if (sound.codec_type != AVMEDIA_TYPE_AUDIO || sound.sample_rate <= 0)
         return;
     const auto countSamples = [&](int64_t time) {
         return av_rescale_q(time, stream.time_base, {1, sound.sample_rate});
@@ -127,8 +134,11 @@ HRESULT PacketReader::ReadAhead()
     const HRESULT hr = m_steady.Read(*m_input.Context(), &packet);
     if (hr != S_OK)
         return hr;
-    if (av_match_name("mov", m_input->iformat->name))
-        CutFilling(*m_input->streams[packet->stream_index], *packet);
+    AVStream& stream = *m_input->streams[packet->stream_index];
+    const bool isLast = av_match_name("mov", m_input->iformat->name) && IsLast(stream, *packet);
+    const bool isCoded = stream.codecpar->codec_id != AV_CODEC_ID_RAWVIDEO;
+    if (isLast)
+        CutFilling(stream, *packet);
     const AVRational timeBase = m_input->streams[packet->stream_index]->time_base;
     const int64_t start = av_rescale_q(m_start, m_startBase, timeBase);
     if (m_nextTime != NoMediaTime && packet->pts != AV_NOPTS_VALUE)
@@ -141,6 +151,12 @@ HRESULT PacketReader::ReadAhead()
         *time = told == NoMediaTime || std::abs(told) > Century ? AV_NOPTS_VALUE : *time - start - m_error;
     }
     m_ahead.push_back(std::move(packet));
+    if (isLast && isCoded && stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO) // the last picture may stand for long
+    {
+        PacketPtr& end = m_ahead.emplace_back(NewPacket());
+        end->stream_index = stream.index;
+        end->pts = end->dts = stream.start_time + stream.duration - start - m_error;
+    }
     return S_OK;
 }
 
@@ -168,7 +184,7 @@ bool PacketReader::IsBehindAll(REFERENCE_TIME time) const
 // Whether a stream really goes on so much later.
 bool PacketReader::IsPause(const AVPacket& packet, REFERENCE_TIME time)
 {
-    if (IsBehindAll(time) || time > m_latest + Week)
+    if (IsBehindAll(time) || time > m_latest + LongestPause)
         return false;
     // The others have got there.
     for (size_t i = 0; i < m_streams.size(); ++i)
@@ -223,6 +239,8 @@ bool PacketReader::Mend(AVPacket& packet)
     if (index >= m_streams.size())
         m_streams.resize(index + 1);
     Stream& stream = m_streams[index];
+    if (IsEmpty(packet))
+        return !stream.leap;
     const AVRational timeBase = m_input->streams[index]->time_base;
     const REFERENCE_TIME told = GetTime(packet);
     if (IsSteady(packet) && told != NoMediaTime)

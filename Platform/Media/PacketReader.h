@@ -18,7 +18,8 @@ public:
     void Restart(REFERENCE_TIME position); // after a seek to that time, or to somewhere before it
     // After Restart, where the file has one stream and its reader guesses the time.
     void SetNextTime(REFERENCE_TIME time) { m_nextTime = time; }
-    HRESULT Read(PacketPtr* packet); // S_FALSE: the end
+    // S_FALSE: the end. An empty packet of pictures tells that none comes before its time.
+    HRESULT Read(PacketPtr* packet);
 
     int64_t ToFileTime(REFERENCE_TIME time, AVRational timeBase) const; // as the file counts
 

@@ -219,10 +219,8 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
         addConversion();
         filters.Add("format=yuv420p");
     }
-    if (steps.frameRate.num > 0 && steps.frameRate.den > 0)
-        // The one that interpolates can't count in parts of very fine times.
-        filters.Add(steps.isInterpolated ? "settb=1/90000,framerate=fps=%d/%d" : "fps=%d/%d", steps.frameRate.num,
-                    steps.frameRate.den);
+    if (steps.HasNewRate() && steps.isInterpolated) // which can't count in parts of very fine times
+        filters.Add("settb=1/90000,framerate=fps=%d/%d", steps.frameRate.num, steps.frameRate.den);
     AddColors(filters, steps.fromColors, steps.toColors);
     if (steps.mark)
     {
@@ -293,6 +291,7 @@ PictureFormat GetPictureFormat(const MediaStream& stream)
     format.height = parameters.height;
     format.pixelAspect = OneIfNone(parameters.sample_aspect_ratio);
     format.frameRate = stream.frameRate;
+    format.averageRate = stream.averageRate;
     format.timeBase = stream.timeBase;
     format.fieldOrder = parameters.field_order == AV_FIELD_UNKNOWN ? AV_FIELD_PROGRESSIVE : parameters.field_order;
     format.colors = {parameters.color_primaries, parameters.color_trc, parameters.color_space};
@@ -426,6 +425,11 @@ PictureChain::Graph PictureChain::Build(const PictureSteps& steps, const Picture
     Graph built;
     const std::string text = Describe(steps, source);
     *result = source;
+    if (steps.HasNewRate())
+    {
+        result->frameRate = steps.frameRate;
+        result->averageRate = {0, 1};
+    }
     if (text.empty())
         return built;
     built.graph.reset(avfilter_graph_alloc());
@@ -470,7 +474,6 @@ PictureChain::Graph PictureChain::Build(const PictureSteps& steps, const Picture
     result->width = av_buffersink_get_w(built.sink);
     result->height = av_buffersink_get_h(built.sink);
     result->pixelAspect = OneIfNone(av_buffersink_get_sample_aspect_ratio(built.sink));
-    result->frameRate = av_buffersink_get_frame_rate(built.sink);
     result->timeBase = av_buffersink_get_time_base(built.sink);
     result->isFullRange = false;
     if (steps.deinterlace != KaDeinterlace_Weave)
@@ -505,10 +508,8 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
     return Guarded([&]() -> HRESULT {
         if (!frame)
         {
-            // A new rate needs to know how long the last picture stands. Of the shortest film it leaves one.
-            if (m_graph.graph)
-                Check(av_buffersrc_close(m_graph.source, std::max(m_graph.end, GetLength(m_steps.frameRate)), 0));
-            m_source = {};
+            Close();
+            m_hasEnded = true;
             return S_OK;
         }
         const AVRational aspect = OneIfNone(frame->sample_aspect_ratio);
@@ -524,15 +525,13 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
         {
             const bool isFirst = m_source.width == 0;
             // At a new rate the pictures stand where they stood, not on the nearest part of a second.
-            if (isFirst && m_steps.frameRate.num > 0 && frame->pts != AV_NOPTS_VALUE)
+            if (isFirst && m_steps.HasNewRate() && frame->pts != AV_NOPTS_VALUE)
                 m_start = ToMediaTime(frame->pts, timeBase);
             if (!isFirst)
             {
-                HRESULT hr = Put(nullptr, timeBase);
-                for (FramePtr rest; hr == S_OK && (hr = Pull(&rest)) == S_OK;)
-                    m_ready.push_back({std::move(rest), m_timeBase});
-                if (FAILED(hr))
-                    return hr;
+                Close();
+                for (Ready rest; Pull(&rest);)
+                    m_ready.push_back(std::move(rest));
             }
             m_source = {pixelFormat, frame->width, frame->height, aspect, m_sourceRate, timeBase};
             m_source.isFullRange = isFullRange;
@@ -544,11 +543,15 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
             if (isFirst && !m_steps.width && !m_steps.height)
                 m_steps.KeepSize(result);
         }
+        const int64_t length = Duration(*frame) > 0   ? Duration(*frame)
+                               : m_sourceRate.num > 0 ? GetLength(m_sourceRate)
+                                                      : GetLength(m_steps.frameRate);
+        if (frame->pts != AV_NOPTS_VALUE)
+            m_end = ToMediaTime(frame->pts + length, timeBase);
         if (!m_graph.graph)
         {
             FramePtr same = NewFrame();
             Check(av_frame_ref(same.get(), frame));
-            Draw(*same, timeBase);
             m_ready.push_back({std::move(same), timeBase});
             return S_OK;
         }
@@ -559,14 +562,7 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
             throw std::bad_alloc();
         picture->colorspace = AVCOL_SPC_UNSPECIFIED; // else newer scalers convert the colours, too
         if (picture->pts != AV_NOPTS_VALUE)
-        {
             picture->pts -= FromMediaTime(m_start, timeBase);
-            if (m_steps.frameRate.num > 0 && !m_steps.isInterpolated)
-                picture->pts += FromMediaTime(RoundingOfTimes, timeBase);
-            m_graph.end = picture->pts + (Duration(*picture) > 0 ? Duration(*picture)
-                                          : m_sourceRate.num > 0 ? GetLength(m_sourceRate)
-                                                                 : GetLength(m_steps.frameRate));
-        }
         picture->opaque = reinterpret_cast<void*>(++m_graph.lastPut);
         m_graph.durations.push_back(ToMediaTime(Duration(*picture), timeBase));
         Check(av_buffersrc_add_frame(m_graph.source, picture.get()));
@@ -580,32 +576,77 @@ int64_t PictureChain::GetLength(AVRational rate) const
     return rate.num > 0 ? av_rescale_q(1, av_inv_q(rate), m_source.timeBase) : 0;
 }
 
-// One at a time: where a picture stands for hours, a new rate makes a great many of it.
-HRESULT PictureChain::Pull(FramePtr* out)
+// Whoever interpolates needs to know how long the last picture stands. Of the shortest film it leaves one.
+void PictureChain::Close()
 {
-    return Guarded([&]() -> HRESULT {
-        if (!m_graph.graph)
-            return S_FALSE;
-        FramePtr frame = NewFrame();
-        const int code = av_buffersink_get_frame(m_graph.sink, frame.get());
-        if (code == AVERROR(EAGAIN) || code == AVERROR_EOF)
-            return S_FALSE;
-        Check(code);
-        m_timeBase = av_buffersink_get_time_base(m_graph.sink);
-        if (m_start)
+    const int64_t end = FromMediaTime(m_end - m_start, m_source.timeBase);
+    if (m_graph.graph)
+        Check(av_buffersrc_close(m_graph.source, std::max(end, GetLength(m_steps.frameRate)), 0));
+    m_source = {};
+}
+
+// False: none now.
+bool PictureChain::Pull(Ready* picture)
+{
+    if (!m_graph.graph)
+        return false;
+    FramePtr frame = NewFrame();
+    const int code = av_buffersink_get_frame(m_graph.sink, frame.get());
+    if (code == AVERROR(EAGAIN) || code == AVERROR_EOF)
+        return false;
+    Check(code);
+    AVRational timeBase = av_buffersink_get_time_base(m_graph.sink);
+    if (m_start)
+    {
+        frame->pts = ToMediaTime(frame->pts, timeBase) + m_start;
+        timeBase = MediaTimeBase;
+    }
+    const REFERENCE_TIME duration = TakeDuration(*frame);
+    Duration(*frame) = m_steps.HasNewRate() && m_steps.isInterpolated
+                           ? av_rescale_q(1, av_inv_q(m_steps.frameRate), timeBase)
+                           : FromMediaTime(duration, timeBase);
+    *picture = {std::move(frame), timeBase};
+    return true;
+}
+
+bool PictureChain::TakeConverted(Ready* picture)
+{
+    if (m_ready.empty())
+        return Pull(picture);
+    *picture = std::move(m_ready.front());
+    m_ready.pop_front();
+    return true;
+}
+
+// One at a time: where a picture stands for hours, a new rate makes a great many of it.
+bool PictureChain::TakePlaced(Ready* picture)
+{
+    if (!m_steps.HasNewRate() || m_steps.isInterpolated)
+        return TakeConverted(picture);
+    if (!m_pictures)
+        m_pictures.emplace(m_steps.frameRate, m_start, m_sourceRate);
+    FramePtr placed;
+    for (Ready next; !(placed = m_pictures->Take());)
+    {
+        if (TakeConverted(&next))
         {
-            frame->pts = ToMediaTime(frame->pts, m_timeBase) + m_start;
-            m_timeBase = MediaTimeBase;
+            const bool hasFields = IsInterlaced(*next.frame) && m_steps.deinterlace == KaDeinterlace_Weave;
+            m_pictures->Put(std::move(next.frame), next.timeBase, hasFields);
         }
-        const REFERENCE_TIME duration = TakeDuration(*frame);
-        Duration(*frame) = m_steps.frameRate.num > 0 ? av_rescale_q(1, av_inv_q(m_steps.frameRate), m_timeBase)
-                                                     : FromMediaTime(duration, m_timeBase);
-        if (IsRepeated(*frame) && IsInterlaced(*frame) && m_steps.deinterlace == KaDeinterlace_Weave)
-            HoldSecondField(*frame);
-        Draw(*frame, m_timeBase);
-        *out = std::move(frame);
-        return S_OK;
-    });
+        else if (std::exchange(m_hasEnded, false))
+            m_pictures->End(m_end);
+        else
+            return false;
+    }
+    *picture = {std::move(placed), av_inv_q(m_steps.frameRate)};
+    if (m_start)
+    {
+        AVFrame& frame = *picture->frame;
+        frame.pts = ToMediaTime(frame.pts, picture->timeBase) + m_start;
+        Duration(frame) = ToMediaTime(1, picture->timeBase);
+        picture->timeBase = MediaTimeBase;
+    }
+    return true;
 }
 
 // Filters that change the time base don't all bring it along.
@@ -618,13 +659,6 @@ REFERENCE_TIME PictureChain::TakeDuration(const AVFrame& frame)
     return durations.front();
 }
 
-// By a new rate; asked once for each result.
-bool PictureChain::IsRepeated(const AVFrame& frame)
-{
-    const auto number = reinterpret_cast<uintptr_t>(frame.opaque);
-    return std::exchange(m_graph.lastTaken, number) == number && m_steps.frameRate.num > 0 && !m_steps.isInterpolated;
-}
-
 void PictureChain::Draw(AVFrame& frame, AVRational timeBase)
 {
     if (!m_steps.draw)
@@ -635,11 +669,14 @@ void PictureChain::Draw(AVFrame& frame, AVRational timeBase)
 
 HRESULT PictureChain::Take(FramePtr* frame)
 {
-    if (m_ready.empty())
-        return Pull(frame);
-    *frame = std::move(m_ready.front().frame);
-    m_timeBase = m_ready.front().timeBase;
-    m_ready.pop_front();
-    return S_OK;
+    return Guarded([&]() -> HRESULT {
+        Ready picture;
+        if (!TakePlaced(&picture))
+            return S_FALSE;
+        Draw(*picture.frame, picture.timeBase);
+        *frame = std::move(picture.frame);
+        m_timeBase = picture.timeBase;
+        return S_OK;
+    });
 }
 } // namespace Media

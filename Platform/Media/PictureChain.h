@@ -2,6 +2,7 @@
 // another rate, with other colours and a mark on them. Shared by all filters and encoders that change pictures.
 #pragma once
 
+#include "EvenPictures.h"
 #include "Library.h"
 #include "LibraryStreams.h"
 
@@ -10,6 +11,7 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <optional>
 
 extern "C"
 {
@@ -39,6 +41,7 @@ struct PictureFormat
     AVFieldOrder fieldOrder = AV_FIELD_PROGRESSIVE;
     PictureColors colors;
     bool isFullRange = false; // planes that use all values, though their format doesn't say so
+    AVRational averageRate{0, 1}; // of a film whose pictures come unevenly
 
     bool HasFields() const { return fieldOrder != AV_FIELD_PROGRESSIVE; }
     // Pictures are cut and moved by multiples: fields keep their lines, and every second line of each its colours.
@@ -94,6 +97,7 @@ struct PictureSteps
     std::function<void(AVFrame& picture, REFERENCE_TIME time)> draw; // on the results, which are 4:2:0 planes then
     AVPixelFormat pixelFormat = AV_PIX_FMT_YUV420P;                  // AV_PIX_FMT_NONE: as it is
 
+    bool HasNewRate() const { return frameRate.num > 0 && frameRate.den > 0; }
     // What the crop leaves of an upright picture. May throw.
     RECT GetPart(const PictureFormat& source) const;
     // As this one has it, whatever comes.
@@ -129,9 +133,8 @@ private:
         std::unique_ptr<AVFilterGraph, GraphDeleter> graph; // null: nothing to do
         AVFilterContext* source = nullptr;
         AVFilterContext* sink = nullptr;
-        int64_t end = AV_NOPTS_VALUE; // of the last picture put in
         bool isBlending = true;
-        uintptr_t lastPut = 0, lastTaken = 0; // the pictures' numbers, which pass the filters as `opaque`
+        uintptr_t lastPut = 0;                // the pictures' numbers, which pass the filters as `opaque`
         std::deque<REFERENCE_TIME> durations; // of those inside, up to the last put
     };
     struct Ready
@@ -142,9 +145,11 @@ private:
     static Graph Build(const PictureSteps& steps, const PictureFormat& source, PictureFormat* result,
                        int threads = 0); // 0: as many as help
     int64_t GetLength(AVRational rate) const;
-    HRESULT Pull(FramePtr* frame);
+    void Close();
+    bool Pull(Ready* picture);
+    bool TakeConverted(Ready* picture);
+    bool TakePlaced(Ready* picture);
     REFERENCE_TIME TakeDuration(const AVFrame& frame);
-    bool IsRepeated(const AVFrame& frame);
     void Draw(AVFrame& frame, AVRational timeBase);
     void SetBlending(bool isWanted);
 
@@ -152,8 +157,11 @@ private:
     AVRational m_sourceRate;
     PictureFormat m_source;
     Graph m_graph;
-    REFERENCE_TIME m_start = 0; // of the first picture: a new rate counts from there
-    std::deque<Ready> m_ready;  // before what the graph holds
+    REFERENCE_TIME m_start = 0;             // of the first picture: a new rate counts from there
+    REFERENCE_TIME m_end = 0;               // of the last picture put in
+    std::deque<Ready> m_ready;              // before what the graph holds
+    std::optional<EvenPictures> m_pictures; // at a new rate
+    bool m_hasEnded = false;
     AVRational m_timeBase = MediaTimeBase;
 };
 } // namespace Media

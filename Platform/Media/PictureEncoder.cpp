@@ -5,6 +5,11 @@
 #include <fstream>
 #include <map>
 
+extern "C"
+{
+#include <libavcodec/bsf.h>
+}
+
 namespace Media
 {
 namespace
@@ -34,10 +39,33 @@ struct CodecRow
     int fieldRows;             // pictures with fields are read up to a multiple of it; 0: the codec has no fields
     AVPixelFormat pixelFormat = AV_PIX_FMT_YUV420P;
     int mostReferences = 16, mostThreads = 64; // the encoder refuses more
+    const char* header = nullptr;              // the library's filter that changes it; null: it tells no rate
+    int ticks = 1;                             // of a picture, as the header counts
 };
 constexpr CodecRow Codecs[] = {
-    {AV_CODEC_ID_H264, "libx264", &X264Words, "crf", {33, 30, 27, 24, 21, 18}, 2, 1},
-    {AV_CODEC_ID_HEVC, "libx265", &X265Words, "crf", {37, 34, 31, 28, 25, 22}, 2, 0, AV_PIX_FMT_YUV420P, 6, 16},
+    {AV_CODEC_ID_H264,
+     "libx264",
+     &X264Words,
+     "crf",
+     {33, 30, 27, 24, 21, 18},
+     2,
+     1,
+     AV_PIX_FMT_YUV420P,
+     16,
+     64,
+     "h264_metadata",
+     2},
+    {AV_CODEC_ID_HEVC,
+     "libx265",
+     &X265Words,
+     "crf",
+     {37, 34, 31, 28, 25, 22},
+     2,
+     0,
+     AV_PIX_FMT_YUV420P,
+     6,
+     16,
+     "hevc_metadata"},
     {AV_CODEC_ID_MPEG4, "mpeg4", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2, 1},
     {AV_CODEC_ID_H263P, "h263p", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 4, 0},
     {AV_CODEC_ID_MPEG1VIDEO, "mpeg1video", nullptr, nullptr, {16, 11, 7, 5, 3, 2}, 2, 0},
@@ -53,6 +81,7 @@ const CodecRow* FindRow(AVCodecID codec)
 }
 
 constexpr int64_t FinestTick = 90000;
+constexpr REFERENCE_TIME LongStill = 20'000'000;
 
 // Times fall on whole ticks at a known rate, and other times are near enough to one.
 AVRational GetTimeBase(AVRational rate, bool hasFixedRate)
@@ -164,6 +193,22 @@ void SetWords(AVCodecContext& context, Dictionary& options, const EncoderWords* 
     options.Set(own->option, words.c_str());
 }
 
+// The encoder writes how fine its times are, and players take that for the film's rate.
+void TellRate(AVCodecContext& context, const CodecRow& row, AVRational rate)
+{
+    const AVBitStreamFilter* const kind = row.header ? av_bsf_get_by_name(row.header) : nullptr;
+    if (!kind || context.extradata_size <= 0)
+        return;
+    AVBSFContext* made = nullptr;
+    Check(av_bsf_alloc(kind, &made));
+    const std::unique_ptr<AVBSFContext, LibraryDeleter<av_bsf_free>> filter(made);
+    Check(avcodec_parameters_from_context(filter->par_in, &context));
+    Check(av_opt_set_q(filter->priv_data, "tick_rate", av_mul_q(rate, {row.ticks, 1}), 0));
+    Check(av_bsf_init(filter.get()));
+    std::swap(context.extradata, filter->par_out->extradata);
+    std::swap(context.extradata_size, filter->par_out->extradata_size);
+}
+
 // Whether so many rows can be read of 4:2:0 planes, though the picture may have less.
 bool HasRows(AVFrame& picture, int rows)
 {
@@ -197,7 +242,7 @@ class PassStatistics
 public:
     static constexpr double FirstQuantiser = 5;
 
-    PassStatistics(const std::string& path, int pass, double bitsOfPicture)
+    PassStatistics(const std::string& path, int pass, int64_t bitrate, AVRational timeBase)
     {
         if (pass == 1)
         {
@@ -205,13 +250,14 @@ public:
             return;
         }
         std::ifstream in(path, std::ios::binary);
-        for (size_t number = 0, size = 0; in >> number >> size && number < MostPictures;)
+        int64_t length = 0, all = 0; // in ticks
+        for (size_t number = 0, size = 0; in >> number >> size >> length && number < MostPictures; all += length)
         {
             m_sizes.resize(std::max(m_sizes.size(), number + 1));
             m_sizes[number] = static_cast<double>(size) * 8;
             m_left += m_sizes[number];
         }
-        m_budget = bitsOfPicture * static_cast<double>(m_sizes.size());
+        m_budget = static_cast<double>(bitrate) * static_cast<double>(all) * av_q2d(timeBase);
         m_last = GetQuantiser();
     }
 
@@ -226,11 +272,11 @@ public:
         m_expected[number] = size * FirstQuantiser / chosen;
         return chosen;
     }
-    HRESULT Note(int64_t number, int size)
+    HRESULT Note(int64_t number, int size, int64_t length)
     {
         if (m_out.is_open())
         {
-            m_out << number << ' ' << size << '\n';
+            m_out << number << ' ' << size << ' ' << length << '\n';
             return m_out ? S_OK : HRESULT_FROM_WIN32(ERROR_WRITE_FAULT);
         }
         if (const auto expected = m_expected.extract(number))
@@ -276,14 +322,26 @@ void PictureEncoder::Close()
     m_ready.clear();
     m_statistics.reset();
     m_last = AV_NOPTS_VALUE;
+    m_lastDts = INT64_MIN;
     m_count = 0;
     m_times.clear();
+    m_lengths.clear();
 }
 
 HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const PictureFormat& format)
 {
+    Close();
+    m_settings = settings;
+    m_format = format;
+    m_lastKey = 0;
+    return OpenCodec();
+}
+
+HRESULT PictureEncoder::OpenCodec()
+{
     return Guarded([&]() -> HRESULT {
-        Close();
+        const PictureEncoderSettings& settings = m_settings;
+        const PictureFormat& format = m_format;
         const CodecRow* const row = FindRow(settings.codec);
         if (!row || format.width <= 0 || format.height <= 0)
             return E_INVALIDARG;
@@ -295,6 +353,9 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
         CodecPtr context = NewCodec(codec);
         Dictionary options;
         SetFormat(*context, format);
+        const AVRational rate = context->framerate;
+        if (format.averageRate.num > 0) // many share out the bits by the number of pictures
+            context->framerate = format.averageRate;
         m_timeBase = context->time_base = GetTimeBase(format.frameRate, settings.hasFixedRate);
         m_isNumbered = !row->words;
         if (m_isNumbered) // MPEG-4 takes no larger numbers
@@ -311,8 +372,8 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
             SetWords(*context, options, row->words, settings, format.fieldOrder);
         if (settings.pass && m_isNumbered)
         {
-            const double bits = static_cast<double>(context->bit_rate) / av_q2d(context->framerate);
-            m_statistics = std::make_unique<PassStatistics>(Utf8FromWide(settings.statistics), settings.pass, bits);
+            m_statistics = std::make_unique<PassStatistics>(Utf8FromWide(settings.statistics), settings.pass,
+                                                            context->bit_rate, m_timeBase);
             context->flags |= AV_CODEC_FLAG_QSCALE;
         }
         if (const HRESULT hr = OpenEncoder(*context, *codec, &options); FAILED(hr))
@@ -320,9 +381,9 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
             Close();
             return hr;
         }
-        m_duration = std::max<int64_t>(1, av_rescale_q(1, av_inv_q(context->framerate), m_timeBase));
+        TellRate(*context, *row, rate);
+        m_duration = std::max<int64_t>(1, av_rescale_q(1, av_inv_q(rate), m_timeBase));
         m_keySpacing = FromMediaTime(settings.keySpacing, m_timeBase);
-        m_lastKey = 0;
         m_codec = std::move(context);
         return S_OK;
     });
@@ -360,6 +421,8 @@ HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
             if (m_last != AV_NOPTS_VALUE && picture->pts <= m_last) // two at one time: the first one stays
                 return S_OK;
             m_last = picture->pts;
+            const int64_t length = av_rescale_q(Duration(*frame), timeBase, m_timeBase);
+            m_lengths[m_last] = length > 0 ? length : m_duration;
             if (m_isNumbered)
             {
                 m_times.push_back(picture->pts);
@@ -377,7 +440,7 @@ HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
             if (code != AVERROR(EAGAIN))
             {
                 Check(code);
-                return S_OK;
+                return picture && StandsLong() ? BeginAnew() : S_OK;
             }
             PacketPtr packet;
             const HRESULT hr = Receive(&packet);
@@ -386,6 +449,21 @@ HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
             m_ready.push_back(std::move(packet));
         }
     });
+}
+
+// Some hold back dozens of pictures, which may be an hour of sound that waits for them.
+bool PictureEncoder::StandsLong() const
+{
+    return !m_isNumbered && !m_settings.pass && ToMediaTime(m_lengths.at(m_last), m_timeBase) >= LongStill;
+}
+
+HRESULT PictureEncoder::BeginAnew()
+{
+    Check(avcodec_send_frame(m_codec.get(), nullptr));
+    HRESULT hr = S_OK;
+    for (PacketPtr packet; (hr = Receive(&packet)) == S_OK;)
+        m_ready.push_back(std::move(packet));
+    return FAILED(hr) ? hr : OpenCodec();
 }
 
 int64_t PictureEncoder::GetNumberedTime(int64_t number) const
@@ -402,12 +480,7 @@ HRESULT PictureEncoder::Receive(PacketPtr* packet)
     if (code == AVERROR(EAGAIN) || code == AVERROR_EOF)
         return S_FALSE;
     Check(code);
-    if (m_statistics)
-    {
-        const HRESULT hr = m_statistics->Note(received->pts, received->size);
-        if (FAILED(hr))
-            return hr;
-    }
+    const int64_t number = received->pts;
     if (m_isNumbered)
     {
         // Packets come in the order of their dts: what is older isn't asked for any more.
@@ -417,7 +490,17 @@ HRESULT PictureEncoder::Receive(PacketPtr* packet)
         while (m_times.size() > 1 && m_count - static_cast<int64_t>(m_times.size()) < oldest)
             m_times.pop_front();
     }
-    received->duration = m_duration;
+    // Where the encoder began anew it may count back.
+    received->dts = m_lastDts = std::max(received->dts, m_lastDts + 1);
+    const auto length = m_lengths.find(received->pts);
+    received->duration = length == m_lengths.end() ? m_duration : length->second;
+    m_lengths.erase(m_lengths.begin(), m_lengths.lower_bound(received->dts)); // what comes isn't older
+    if (m_statistics)
+    {
+        const HRESULT hr = m_statistics->Note(number, received->size, received->duration);
+        if (FAILED(hr))
+            return hr;
+    }
     *packet = std::move(received);
     return S_OK;
 }

@@ -4,6 +4,8 @@
 
 #include "PictureChain.h"
 
+#include <map>
+
 namespace Media
 {
 struct PictureEncoderSettings
@@ -50,22 +52,29 @@ public:
     static int GetSizeStep(AVCodecID codec); // width and height are multiples of it
 
 private:
+    HRESULT OpenCodec();
+    bool StandsLong() const;
+    HRESULT BeginAnew();
     int64_t GetTime(int64_t time, AVRational timeBase) const;
     bool IsKeyDue(int64_t time);
     int64_t GetNumberedTime(int64_t number) const;
     HRESULT Receive(PacketPtr* packet);
 
+    PictureEncoderSettings m_settings;
+    PictureFormat m_format;
     CodecPtr m_codec;
     std::deque<PacketPtr> m_ready;
     int m_rows = 0; // that it reads of a picture, where that may be more than there are
     AVRational m_timeBase{1, 25};
     int64_t m_last = AV_NOPTS_VALUE; // time of the latest picture
+    int64_t m_lastDts = INT64_MIN;   // of the latest packet
     int64_t m_duration = 0;          // of one picture
     int64_t m_keySpacing = 0, m_lastKey = 0;
     // Some codecs reckon with one picture a tick: they get numbers, and their packets get the times back.
     bool m_isNumbered = false;
     int64_t m_count = 0;
     std::deque<int64_t> m_times;                        // of the latest numbers
+    std::map<int64_t, int64_t> m_lengths;               // of the pictures inside the encoder, by their times
     std::unique_ptr<class PassStatistics> m_statistics; // null: one pass, or the encoder has its own
 };
 } // namespace Media

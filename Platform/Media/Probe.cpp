@@ -292,6 +292,15 @@ LONGLONG GetToldDuration(const Input& input, const AVStream& stream)
     return duration;
 }
 
+// In microseconds. Of FLV files that don't tell it the library takes the last time for it, and what was saved from a live
+// stream begins hours behind 0.
+int64_t GetDuration(const Input& input)
+{
+    const bool beginsLate = av_match_name("flv", input->iformat->name) && input->start_time > AV_TIME_BASE &&
+                            input->duration > input->start_time;
+    return beginsLate ? input->duration - input->start_time : input->duration;
+}
+
 LONGLONG GetStreamDuration(const Input& input, const AVStream& stream)
 {
     if (const LONGLONG told = GetToldDuration(input, stream))
@@ -303,14 +312,15 @@ LONGLONG GetStreamDuration(const Input& input, const AVStream& stream)
         const bool tellsEnd = av_match_name("asf", input->iformat->name) && start < duration;
         return tellsEnd ? duration - start : duration;
     }
-    if (input->duration == AV_NOPTS_VALUE)
+    const int64_t whole = GetDuration(input);
+    if (whole == AV_NOPTS_VALUE)
         return 0;
     // Matroska tells when the last stream ends, be it subtitles. Most writers add texts that tell it of each.
-    int64_t end = input->duration;
+    int64_t end = whole;
     const bool isMatroska = av_match_name("matroska", input->iformat->name);
     if (const auto* own = isMatroska ? av_dict_get(stream.metadata, "DURATION", nullptr, 0) : nullptr)
         av_parse_time(&end, own->value, true);
-    end = std::clamp<int64_t>(end, 0, std::max<int64_t>(0, input->duration));
+    end = std::clamp<int64_t>(end, 0, std::max<int64_t>(0, whole));
     return std::max<LONGLONG>(0, end * 10 - (isMatroska ? start : 0));
 }
 
@@ -484,7 +494,7 @@ MediaFacts DescribeMedia(const Input& input)
     if (row)
         facts.container = GetContainerName(input, *row);
     if (!isImage && input->duration != AV_NOPTS_VALUE)
-        facts.duration = std::max<LONGLONG>(0, input->duration * 10);
+        facts.duration = std::max<LONGLONG>(0, GetDuration(input) * 10);
     // From the bitrate, or from the last part of a file that may have several.
     facts.isDurationGuess =
         input->duration_estimation_method != AVFMT_DURATION_FROM_STREAM || input->iformat->flags & AVFMT_TS_DISCONT;

@@ -17,6 +17,9 @@ namespace
 {
 constexpr REFERENCE_TIME LongGap = 20'000'000;
 constexpr size_t MostHeld = 4;
+// A picture that stands for longer is given out in parts.
+constexpr REFERENCE_TIME LongStill = 600'000'000;
+constexpr size_t LargestGroup = 8 << 20; // in bytes
 
 // The depth that the stream names; lossy codecs have none.
 int GetBits(const AVCodecParameters& parameters)
@@ -59,6 +62,8 @@ StreamDecoder::StreamDecoder(const MediaStream& stream, Receiver deliver)
 HRESULT StreamDecoder::Put(MediaUnit unit)
 {
     m_hasData = true;
+    if (unit.packet && IsEmpty(*unit.packet))
+        return unit.Start() == NoMediaTime ? S_OK : OnPause(unit.Start());
     if (unit.Start() != NoMediaTime)
         m_latestPut = unit.Start();
     if (unit.frame)
@@ -68,7 +73,50 @@ HRESULT StreamDecoder::Put(MediaUnit unit)
         av_packet_rescale_ts(unit.packet.get(), unit.timeBase, m_stream.timeBase);
         unit.packet->time_base = m_stream.timeBase;
     }
+    if (m_stream.parameters->codec_type == AVMEDIA_TYPE_VIDEO)
+    {
+        const HRESULT hr = m_isDrained ? GoOn(*unit.packet) : S_OK;
+        if (hr != S_OK)
+            return hr;
+        Keep(*unit.packet);
+    }
     return Decode(*unit.packet);
+}
+
+void StreamDecoder::Keep(const AVPacket& packet)
+{
+    if (packet.flags & AV_PKT_FLAG_KEY)
+        m_groupBytes = 0;
+    if (!m_groupBytes)
+        m_group.clear();
+    m_groupBytes += static_cast<size_t>(packet.size);
+    if (!CanDrain())
+        m_group.clear();
+    else if (PacketPtr& kept = m_group.emplace_back(av_packet_clone(&packet)); !kept)
+        throw std::bad_alloc();
+}
+
+bool StreamDecoder::CanDrain() const
+{
+    return m_groupBytes <= LargestGroup;
+}
+
+HRESULT StreamDecoder::Drain()
+{
+    return std::exchange(m_isDrained, true) ? S_OK : Send(nullptr);
+}
+
+HRESULT StreamDecoder::GoOn(const AVPacket& next)
+{
+    m_isDrained = false;
+    avcodec_flush_buffers(m_codec.get());
+    HRESULT hr = S_OK;
+    if (next.flags & AV_PKT_FLAG_KEY)
+        return hr;
+    m_given = m_latest;
+    for (size_t i = 0; hr == S_OK && i < m_group.size(); ++i)
+        hr = Send(m_group[i].get());
+    return hr;
 }
 
 HRESULT StreamDecoder::End()
@@ -96,6 +144,9 @@ HRESULT StreamDecoder::Send(const AVPacket* packet, bool* isRefused)
             if (received < 0) // a damaged piece: go on behind it
                 continue;
             frame->pts = frame->best_effort_timestamp;
+            if (frame->pts != AV_NOPTS_VALUE && frame->pts <= m_given) // decoded once more
+                continue;
+            m_latest = std::max(m_latest, frame->pts);
             hr = Give(std::move(frame), m_stream.timeBase);
         }
         if (sent != AVERROR(EAGAIN) || hr != S_OK)
@@ -188,6 +239,7 @@ MediaStream PictureDecoder::GetOutput(const MediaStream& stream, bool isUpright)
         interlace = AMINTERLACE_IsInterlaced | (topFirst ? AMINTERLACE_Field1First : 0);
     }
     MediaStream decoded = VideoStream(width, height, aspect, stream.frameRate, interlace);
+    decoded.averageRate = stream.averageRate;
     CopyColors(parameters, *decoded.parameters);
     // Players go by the size where nobody tells the colours: it is the stored one that counts.
     if (width != parameters.width && parameters.color_space == AVCOL_SPC_UNSPECIFIED)
@@ -271,9 +323,9 @@ void PictureDecoder::EvenTimes(AVFrame& frame, AVRational timeBase)
         return whole > 0 && std::abs(whole - length) <= av_rescale_q(1, {1, 900}, m_ticks) ? whole : length;
     };
     frame.pts = av_rescale_q(frame.pts, timeBase, m_ticks);
-    if (m_latest != AV_NOPTS_VALUE)
-        frame.pts = m_latest + even(frame.pts - m_latest);
-    m_latest = frame.pts;
+    if (m_latestShown != AV_NOPTS_VALUE)
+        frame.pts = m_latestShown + even(frame.pts - m_latestShown);
+    m_latestShown = frame.pts;
     Duration(frame) = even(av_rescale_q(Duration(frame), timeBase, m_ticks));
 }
 
@@ -286,7 +338,44 @@ HRESULT PictureDecoder::GiveRest()
     if (!m_chain)
         return HasData() ? HRESULT_FROM_WIN32(ERROR_INVALID_DATA) : S_OK;
     hr = m_chain->Put(nullptr, MediaTimeBase);
-    return SUCCEEDED(hr) ? GiveReady() : hr;
+    if (SUCCEEDED(hr))
+        hr = GiveReady();
+    if (hr != S_OK || !m_standing)
+        return hr;
+    const int64_t length = FromMediaTime(m_pause, m_standing.timeBase) - m_standing.frame->pts;
+    if (m_pause != NoMediaTime && 2 * length > 3 * Duration(*m_standing.frame)) // else it is but rounded
+        Duration(*m_standing.frame) = length;
+    else if (m_isRest)
+        return S_OK;
+    return GiveStanding();
+}
+
+// A picture that stands for long is given out for the time up to here.
+HRESULT PictureDecoder::OnPause(REFERENCE_TIME until)
+{
+    m_pause = until;
+    if (m_latestPut == NoMediaTime || until - m_latestPut < LongStill || !CanDrain())
+        return S_OK;
+    HRESULT hr = Drain();
+    if (hr == S_OK)
+        hr = ShowHeld(m_heldBase);
+    if (hr != S_OK || !m_standing || m_standing.Start() >= until)
+        return hr;
+    MediaUnit rest(FramePtr(av_frame_clone(m_standing.frame.get())), m_standing.timeBase);
+    if (!rest)
+        throw std::bad_alloc();
+    rest.frame->pts = FromMediaTime(until, rest.timeBase);
+    Duration(*m_standing.frame) = rest.frame->pts - m_standing.frame->pts;
+    hr = GiveStanding();
+    m_standing = std::move(rest);
+    m_isRest = true;
+    return hr;
+}
+
+HRESULT PictureDecoder::GiveStanding()
+{
+    MediaUnit standing = std::exchange(m_standing, {});
+    return standing ? m_deliver(std::move(standing.frame), standing.timeBase) : S_OK;
 }
 
 HRESULT PictureDecoder::GiveReady()
@@ -296,9 +385,14 @@ HRESULT PictureDecoder::GiveReady()
     while ((taken = m_chain->Take(&picture)) == S_OK)
     {
         av_frame_remove_side_data(picture.get(), AV_FRAME_DATA_DISPLAYMATRIX);
-        const HRESULT hr = m_deliver(std::move(picture), m_chain->TimeBase());
+        MediaUnit next(std::move(picture), m_chain->TimeBase());
+        if (m_standing && av_cmp_q(m_standing.timeBase, next.timeBase) == 0 && next.frame->pts > m_standing.frame->pts)
+            Duration(*m_standing.frame) = next.frame->pts - m_standing.frame->pts;
+        const HRESULT hr = GiveStanding();
         if (hr != S_OK)
             return hr;
+        m_standing = std::move(next);
+        m_isRest = false;
     }
     return FAILED(taken) ? taken : S_OK;
 }

@@ -21,6 +21,7 @@ public:
     virtual ~StreamDecoder() = default;
     // When the file begins, in the times of the units: for streams that have none.
     void SetFileStart(REFERENCE_TIME time) { m_fileStart = time; }
+    // An empty packet tells that nothing comes before its time.
     HRESULT Put(MediaUnit unit);
     HRESULT End();
 
@@ -30,7 +31,11 @@ protected:
     HRESULT Send(const AVPacket* packet, bool* isRefused = nullptr);
     virtual HRESULT Give(FramePtr frame, AVRational timeBase) = 0;
     virtual HRESULT GiveRest() { return S_OK; }
+    virtual HRESULT OnPause(REFERENCE_TIME until) { return S_OK; }
     bool HasData() const { return m_hasData; }
+    // Gives what the codec holds, though more will come.
+    bool CanDrain() const;
+    HRESULT Drain();
 
     const MediaStream m_stream;
     const Receiver m_deliver;
@@ -40,7 +45,16 @@ protected:
     CodecPtr m_codec;
 
 private:
+    void Keep(const AVPacket& packet);
+    HRESULT GoOn(const AVPacket& next);
+
     bool m_hasData = false;
+    // Of pictures, since the latest key one: with them the codec goes on where it was drained.
+    std::vector<PacketPtr> m_group;
+    size_t m_groupBytes = 0;
+    bool m_isDrained = false;
+    int64_t m_latest = AV_NOPTS_VALUE; // time of the latest frame
+    int64_t m_given = AV_NOPTS_VALUE;  // up to there frames come a second time
 };
 
 class SoundDecoder : public StreamDecoder
@@ -67,10 +81,12 @@ public:
 private:
     HRESULT Give(FramePtr frame, AVRational timeBase) override;
     HRESULT GiveRest() override;
+    HRESULT OnPause(REFERENCE_TIME until) override;
     HRESULT ShowHeld(AVRational timeBase);
     HRESULT Show(FramePtr frame, AVRational timeBase);
     void EvenTimes(AVFrame& frame, AVRational timeBase);
     HRESULT GiveReady();
+    HRESULT GiveStanding();
 
     const bool m_isUpright;
     std::unique_ptr<PictureChain> m_chain; // there from the first picture on
@@ -79,7 +95,10 @@ private:
     int64_t m_next = AV_NOPTS_VALUE;                // when the next picture should come
     AVRational m_ticks{0, 1};                       // of the times given out; 0: the rate isn't known
     int64_t m_field = 0;                            // half a picture, in ticks
-    int64_t m_latest = AV_NOPTS_VALUE;              // time of the latest one shown, in ticks
+    int64_t m_latestShown = AV_NOPTS_VALUE;         // time of the latest one shown, in ticks
+    MediaUnit m_standing; // the latest one that is ready: the next one tells how long it stands
+    bool m_isRest = false;                // part of it was given out
+    REFERENCE_TIME m_pause = NoMediaTime; // up to there nothing comes behind it
     // Far behind the one before: when the next ones turn back, their times were damaged.
     std::vector<FramePtr> m_held;
     AVRational m_heldBase = MediaTimeBase;

@@ -12,7 +12,7 @@ namespace Media
 {
 // ----------------------------------------------------------------------------------------------------------- target
 HRESULT TrackTarget::AddStream(const AVCodecContext& codec, AVRational timeBase, unsigned code, const TrackTexts& texts,
-                               int* stream)
+                               int* stream, AVRational frameRate)
 {
     CStreamParameters parameters;
     Check(avcodec_parameters_from_context(parameters.Get(), &codec));
@@ -20,16 +20,16 @@ HRESULT TrackTarget::AddStream(const AVCodecContext& codec, AVRational timeBase,
     // AAC has an order of its own, which it tells itself. MOV would tell that of plain samples.
     if (parameters->codec_id == AV_CODEC_ID_AAC && parameters->ch_layout.nb_channels > 2)
         parameters->ch_layout.order = AV_CHANNEL_ORDER_UNSPEC;
-    return AddStream(*parameters, timeBase, texts, stream);
+    return AddStream(*parameters, timeBase, texts, stream, frameRate);
 }
 
 HRESULT TrackTarget::AddStream(const AVCodecParameters& parameters, AVRational timeBase, const TrackTexts& texts,
-                               int* stream)
+                               int* stream, AVRational frameRate)
 {
     if (!m_muxer)
         return S_OK;
-    const HRESULT hr =
-        m_muxer->AddStream(parameters, timeBase, stream, Utf8FromWide(texts.language), Utf8FromWide(texts.name));
+    const HRESULT hr = m_muxer->AddStream(parameters, timeBase, stream, Utf8FromWide(texts.language),
+                                          Utf8FromWide(texts.name), frameRate);
     if (FAILED(hr))
         return hr;
     AVStream** const streams = m_muxer->Context()->streams;
@@ -87,6 +87,12 @@ HRESULT TrackTarget::Write(int stream, PacketPtr packet, AVRational timeBase)
     return S_OK;
 }
 
+HRESULT TrackTarget::End(int stream)
+{
+    const std::lock_guard lock(m_lock);
+    return m_muxer ? m_muxer->End(stream) : S_OK;
+}
+
 namespace
 {
 // -------------------------------------------------------------------------------------------------------- pictures
@@ -108,7 +114,7 @@ public:
             hr = m_encoder.Open(usual, plan.result);
         }
         if (SUCCEEDED(hr))
-            hr = target.AddStream(m_encoder.Codec(), m_encoder.TimeBase(), plan.code, {}, &m_stream);
+            hr = target.AddStream(m_encoder.Codec(), m_encoder.TimeBase(), plan.code, {}, &m_stream, plan.result.frameRate);
         if (FAILED(hr))
             AtlThrow(hr);
         if (plan.encoder.hasFixedRate)
@@ -133,7 +139,7 @@ public:
         m_queue.Push({.kind = FlowItem::End});
         if (m_thread.joinable())
             m_thread.join();
-        return FAILED(hr) ? hr : m_result.load();
+        return FAILED(hr) ? hr : FAILED(m_result) ? m_result.load() : m_target.End(m_stream);
     }
     void BreakOff() override { Stop(); }
 
@@ -240,7 +246,9 @@ public:
         HRESULT hr = PutWaiting();
         if (SUCCEEDED(hr))
             hr = m_encoder.Put(nullptr, MediaTimeBase);
-        return SUCCEEDED(hr) ? WriteReady() : hr;
+        if (SUCCEEDED(hr))
+            hr = WriteReady();
+        return SUCCEEDED(hr) ? m_target.End(m_stream) : hr;
     }
     void BreakOff() override { Complete(); }
 
@@ -465,7 +473,7 @@ public:
             m_pictures->TellEnd(*unit.packet, unit.timeBase);
         return m_target.Write(m_stream, std::move(unit.packet), unit.timeBase);
     }
-    HRESULT End() override { return S_OK; }
+    HRESULT End() override { return m_target.End(m_stream); }
 
 private:
     TrackTarget& m_target;

@@ -44,9 +44,11 @@ public:
     }
     // The first default sound keeps its mark; where there is none, the first sound gets it.
     HRESULT AddStream(const AVCodecContext& codec, AVRational timeBase, unsigned code, const TrackTexts& texts,
-                      int* stream);
-    HRESULT AddStream(const AVCodecParameters& parameters, AVRational timeBase, const TrackTexts& texts, int* stream);
+                      int* stream, AVRational frameRate = {0, 1});
+    HRESULT AddStream(const AVCodecParameters& parameters, AVRational timeBase, const TrackTexts& texts, int* stream,
+                      AVRational frameRate = {0, 1});
     HRESULT Write(int stream, PacketPtr packet, AVRational timeBase);
+    HRESULT End(int stream); // the other ones needn't wait for it
     bool BeginsAtZero() const;   // the file holds no negative times
     bool CountsPictures() const; // instead of giving them times
     // Where pictures are counted the first one moves to a whole count, and all sound with it. NoMediaTime: not known

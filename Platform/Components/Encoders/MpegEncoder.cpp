@@ -1,12 +1,13 @@
 // The encoder of MPEG-1 and MPEG-2 pictures. Whatever comes is brought to the size, aspect and rate of its record.
 #include "Media/Component.h"
+#include "Media/EvenPictures.h"
 #include "Media/FilmColors.h"
 #include "Media/MpegVideo.h"
 #include "PictureEncoderFilter.h"
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
+#include <optional>
 
 extern "C"
 {
@@ -90,6 +91,7 @@ struct Plan
         if (const HRESULT hr = PictureChain::GetResult(steps, source, &result); FAILED(hr))
             AtlThrow(hr);
         result.frameRate = ChooseRate(params, source.frameRate);
+        result.averageRate = {0, 1};
         SetFilmColors(codec, "mpeg", source, steps, result);
 
         // Even a still picture takes a few bits for each block of 16 x 16.
@@ -187,35 +189,35 @@ protected:
         m_plan = MakePlan();
         m_sourceRate = InputStream(0).frameRate;
         m_chain = std::make_unique<PictureChain>(m_plan.steps, m_sourceRate);
-        m_count = 0;
         return S_OK;
     }
     HRESULT OnPicture(FramePtr picture, AVRational timeBase) override
     {
-        const REFERENCE_TIME start = picture->pts != AV_NOPTS_VALUE ? ToMediaTime(picture->pts, timeBase)
-                                     : m_standing                   ? m_standingEnd
-                                                                    : 0;
-        const HRESULT hr = m_standing ? FillUpTo(GetPlace(start)) : Begin(*picture, start);
-        m_standingEnd =
-            start + (Duration(*picture) > 0 ? ToMediaTime(Duration(*picture), timeBase)
-                                            : ToMediaTime(1, av_inv_q(m_sourceRate.num > 0 ? m_sourceRate : Rate())));
-        m_standing = std::move(picture);
-        m_standingHasFields = IsInterlaced(*m_standing) && m_plan.params.signal != Signal_Progressive;
+        if (picture->pts == AV_NOPTS_VALUE)
+            picture->pts = m_pictures ? FromMediaTime(m_end, timeBase) : 0;
+        const REFERENCE_TIME start = ToMediaTime(picture->pts, timeBase);
+        if (const HRESULT hr = m_pictures ? S_OK : Begin(*picture, start); FAILED(hr))
+            return hr;
+        m_end = start + (Duration(*picture) > 0
+                             ? ToMediaTime(Duration(*picture), timeBase)
+                             : ToMediaTime(1, av_inv_q(m_sourceRate.num > 0 ? m_sourceRate : Rate())));
         const LONG signal = m_plan.params.signal;
+        const bool hasFields = IsInterlaced(*picture) && signal != Signal_Progressive;
         if (signal != Signal_OfPictures)
-            SetFields(*m_standing, signal != Signal_Progressive, signal == Signal_TopFirst);
-        else if (IsInterlaced(*m_standing))
-            m_isTopFirst = IsTopFieldFirst(*m_standing);
+            SetFields(*picture, signal != Signal_Progressive, signal == Signal_TopFirst);
+        else if (IsInterlaced(*picture))
+            m_isTopFirst = IsTopFieldFirst(*picture);
         else // between interlaced pictures the order stays
-            SetFields(*m_standing, false, m_isTopFirst);
-        return hr;
+            SetFields(*picture, false, m_isTopFirst);
+        m_pictures->Put(std::move(picture), timeBase, hasFields);
+        return EncodeReady();
     }
     HRESULT OnPicturesEnd() override
     {
-        if (!m_standing)
+        if (!m_pictures)
             return HRESULT_FROM_WIN32(ERROR_INVALID_DATA);
-        const REFERENCE_TIME end = std::min(m_standingEnd, SegmentStop() - SegmentStart());
-        HRESULT hr = FillUpTo(std::max<int64_t>(GetPlace(end), 1));
+        m_pictures->End(std::min(m_end, SegmentStop() - SegmentStart()));
+        HRESULT hr = EncodeReady();
         if (hr == S_OK)
             hr = Encode(nullptr, MediaTimeBase);
         return hr == S_OK && m_lastPacket ? EndSequence() : hr;
@@ -231,7 +233,7 @@ protected:
     void OnStop() override
     {
         PictureEncoderFilter::OnStop();
-        m_standing.reset();
+        m_pictures.reset();
         m_lastPacket.reset();
     }
 
@@ -243,16 +245,13 @@ private:
         return {params, GetPictureFormat(InputStream(0))};
     }
     AVRational Rate() const { return m_plan.result.frameRate; }
-    int64_t GetPlace(REFERENCE_TIME time) const
-    {
-        return FromMediaTime(time - m_origin + RoundingOfTimes, av_inv_q(Rate()));
-    }
 
     // Streams don't always tell that they have fields, so the encoder waits for the first picture.
     HRESULT Begin(const AVFrame& first, REFERENCE_TIME start)
     {
         const AVRational onePicture = av_inv_q(Rate());
         m_origin = start - ToMediaTime(std::max<int64_t>(0, FromMediaTime(start, onePicture)), onePicture);
+        m_pictures.emplace(Rate(), m_origin, m_sourceRate);
         const LONG signal = m_plan.params.signal;
         const AVFieldOrder told = m_plan.result.fieldOrder;
         const bool codesFields = signal == Signal_OfPictures ? IsInterlaced(first) || told != AV_FIELD_PROGRESSIVE
@@ -260,16 +259,11 @@ private:
         m_isTopFirst = told == AV_FIELD_TT || told == AV_FIELD_TB;
         return m_encoder.Open(m_plan.GetSettings(codesFields), m_plan.result);
     }
-    HRESULT FillUpTo(int64_t place)
+    HRESULT EncodeReady()
     {
         HRESULT hr = S_OK;
-        for (const int64_t first = m_count; hr == S_OK && m_count < place;)
-        {
-            if (m_standingHasFields && m_count == first + 1)
-                HoldSecondField(*m_standing);
-            m_standing->pts = m_count++;
-            hr = IsStopping() ? S_FALSE : Encode(m_standing.get(), av_inv_q(Rate()));
-        }
+        for (FramePtr picture; hr == S_OK && (picture = m_pictures->Take());)
+            hr = IsStopping() ? S_FALSE : Encode(picture.get(), av_inv_q(Rate()));
         return hr;
     }
     // The library leaves the end code out, and some decoders wait for it before they show the last pictures.
@@ -299,11 +293,9 @@ private:
     // A run.
     Plan m_plan;
     AVRational m_sourceRate{0, 1};
-    REFERENCE_TIME m_origin = 0; // of place 0
-    int64_t m_count = 0;         // places filled
-    FramePtr m_standing;         // the latest picture
-    REFERENCE_TIME m_standingEnd = 0;
-    bool m_standingHasFields = false; // of two moments, whatever it is coded as
+    REFERENCE_TIME m_origin = 0;            // of place 0
+    std::optional<EvenPictures> m_pictures; // from the first one on
+    REFERENCE_TIME m_end = 0;               // of the latest one
     bool m_isTopFirst = false;
     PacketPtr m_lastPacket; // held back, for it may be the last of all
 };

@@ -44,20 +44,18 @@ void ClockedMuxer::Require(HRESULT hr)
 
 AVStream& ClockedMuxer::AddPictureStream(const MediaStream& pictures)
 {
-    Require(m_muxer.AddStream(*pictures.parameters, pictures.timeBase, &m_pictureStream));
-    AVStream& stream = *m_muxer.Context()->streams[m_pictureStream];
-    stream.avg_frame_rate = pictures.frameRate;
-    return stream;
+    Require(
+        m_muxer.AddStream(*pictures.parameters, pictures.timeBase, &m_pictureStream, {}, {}, pictures.frameRate));
+    return *m_muxer.Context()->streams[m_pictureStream];
 }
 
 AVStream& ClockedMuxer::AddSoundStream(const AVCodecParameters& sound, int frameSize)
 {
-    int stream = 0;
-    Require(m_muxer.AddStream(sound, {1, sound.sample_rate}, &stream));
-    m_sound.emplace(sound, frameSize, [this, stream](PacketPtr packet, AVRational timeBase) {
-        return IsStopping() ? S_FALSE : m_muxer.Write(stream, std::move(packet), timeBase);
+    Require(m_muxer.AddStream(sound, {1, sound.sample_rate}, &m_soundStream));
+    m_sound.emplace(sound, frameSize, [this](PacketPtr packet, AVRational timeBase) {
+        return IsStopping() ? S_FALSE : m_muxer.Write(m_soundStream, std::move(packet), timeBase);
     });
-    return *m_muxer.Context()->streams[stream];
+    return *m_muxer.Context()->streams[m_soundStream];
 }
 
 HRESULT ClockedMuxer::WritePicture(MediaUnit unit)
@@ -65,7 +63,15 @@ HRESULT ClockedMuxer::WritePicture(MediaUnit unit)
     if (!unit.packet)
         return E_UNEXPECTED;
     m_picturesEnd = std::max(m_picturesEnd, unit.End());
-    const HRESULT hr = m_sound ? m_sound->KeepUpWith(m_picturesEnd) : S_OK;
+    // The sound that belongs to a picture which stands for long is still to come.
+    const HRESULT hr = m_sound ? m_sound->KeepUpWith(unit.Start()) : S_OK;
     return hr == S_OK ? m_muxer.Write(m_pictureStream, std::move(unit.packet), unit.timeBase) : hr;
+}
+
+HRESULT ClockedMuxer::EndStream(int input)
+{
+    if (m_sound && input != m_pictureInput)
+        m_sound->End();
+    return m_muxer.End(input == m_pictureInput ? m_pictureStream : m_soundStream);
 }
 } // namespace Media

@@ -33,13 +33,14 @@ protected:
     AVStream& AddPictureStream(const MediaStream& pictures);
     AVStream& AddSoundStream(const AVCodecParameters& sound, int frameSize); // its packets go to m_sound
     HRESULT WritePicture(MediaUnit unit);
+    HRESULT EndStream(int input); // under the lock
 
     // A run.
     std::mutex m_muxerLock;
     std::optional<TimedPackets> m_timedPackets;
     FileMuxer m_muxer;
     int m_pictureInput = -1;
-    int m_pictureStream = 0;
+    int m_pictureStream = 0, m_soundStream = 0;
     REFERENCE_TIME m_picturesEnd = 0;
     std::optional<UnbrokenSound> m_sound;
 };

@@ -115,14 +115,10 @@ protected:
     HRESULT OnInputEnd(int input) override
     {
         const std::lock_guard lock(m_muxerLock);
-        if (input == m_pictureInput)
-        {
-            m_havePicturesEnded = true;
-            return S_OK;
-        }
-        const HRESULT hr = m_soundEncoder.IsOpen() ? EncodeSound(nullptr, MediaTimeBase) : S_OK;
-        m_sound->End();
-        return hr;
+        m_havePicturesEnded |= input == m_pictureInput;
+        const bool isCoded = input != m_pictureInput && m_soundEncoder.IsOpen();
+        const HRESULT hr = isCoded ? EncodeSound(nullptr, MediaTimeBase) : S_OK;
+        return SUCCEEDED(hr) ? EndStream(input) : hr;
     }
     void OnStop() override
     {

@@ -61,7 +61,7 @@ protected:
                 const MediaStream stream = InputStream(i);
                 const auto [language, name] = InputLanguage(i);
                 hr = m_muxer.AddStream(*stream.parameters, stream.timeBase, &m_streams[static_cast<size_t>(i)],
-                                       Utf8FromWide(language), Utf8FromWide(name));
+                                       Utf8FromWide(language), Utf8FromWide(name), stream.frameRate);
             }
             return hr;
         });
@@ -72,6 +72,11 @@ protected:
             return E_UNEXPECTED;
         const std::lock_guard lock(m_muxerLock);
         return m_muxer.Write(m_streams[static_cast<size_t>(input)], std::move(unit.packet), unit.timeBase);
+    }
+    HRESULT OnInputEnd(int input) override
+    {
+        const std::lock_guard lock(m_muxerLock);
+        return m_muxer.End(m_streams[static_cast<size_t>(input)]);
     }
     HRESULT Finish() override { return m_muxer.Finish(); }
     void OnStop() override { m_muxer.Close(); }

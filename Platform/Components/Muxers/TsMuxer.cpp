@@ -68,9 +68,9 @@ protected:
     HRESULT OnInputEnd(int input) override
     {
         const std::lock_guard lock(m_muxerLock);
-        if (input != m_pictureInput && m_sound)
-            m_sound->End();
-        return S_OK;
+        const HRESULT hr = EndStream(input);
+        avio_flush(BytesIo());
+        return hr;
     }
 
 private:

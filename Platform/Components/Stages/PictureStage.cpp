@@ -40,6 +40,7 @@ std::vector<MediaStream> PictureStage::GetOutputs()
             parameters->color_space = colors.matrix;
         }
         outputs.push_back(StreamFromParameters(*parameters, MediaTimeBase, result.frameRate));
+        outputs.back().averageRate = result.averageRate;
     }
     return outputs;
 }

@@ -1,0 +1,77 @@
+#include "EvenPictures.h"
+
+#include "PictureChain.h"
+
+#include <algorithm>
+
+namespace Media
+{
+namespace
+{
+constexpr REFERENCE_TIME LeastShake = 20'000; // what containers that count in milliseconds make of an even rate
+constexpr int ShakenFor = 100;
+constexpr REFERENCE_TIME LongStill = 10'000'000; // isn't kept until the next picture comes
+} // namespace
+
+EvenPictures::EvenPictures(AVRational rate, REFERENCE_TIME origin, AVRational sourceRate)
+    : m_onePicture(av_inv_q(rate)), m_origin(origin),
+      m_step(sourceRate.num > 0 ? ToMediaTime(1, av_inv_q(sourceRate)) : 0)
+{
+}
+
+int64_t EvenPictures::ToPlace(REFERENCE_TIME time) const
+{
+    return FromMediaTime(time - m_origin + RoundingOfTimes, m_onePicture);
+}
+
+int64_t EvenPictures::FindPlace(REFERENCE_TIME start)
+{
+    if (m_latest != NoMediaTime)
+    {
+        const REFERENCE_TIME before = std::exchange(m_step, start - m_latest);
+        const bool isEven = !before || std::abs(m_step - before) < LeastShake;
+        m_shaken = isEven ? std::max(0, m_shaken - 1) : ShakenFor;
+    }
+    m_latest = start;
+    const int64_t place = std::max(ToPlace(start), m_place);
+    const REFERENCE_TIME wait = m_origin + ToMediaTime(place + 1, m_onePicture) - start;
+    const bool waits = place == m_place && m_shaken && wait < ToMediaTime(1, m_onePicture);
+    return m_place = place + waits;
+}
+
+void EvenPictures::Put(FramePtr picture, AVRational timeBase, bool hasFields)
+{
+    const REFERENCE_TIME start = ToMediaTime(picture->pts, timeBase), length = ToMediaTime(Duration(*picture), timeBase);
+    m_until = FindPlace(start);
+    m_next = std::move(picture);
+    m_nextUntil = length > LongStill ? ToPlace(start + length) : m_until;
+    m_nextHasFields = hasFields;
+}
+
+void EvenPictures::End(REFERENCE_TIME end)
+{
+    m_until = std::max(ToPlace(end), m_shaken ? m_place + 1 : 1);
+}
+
+FramePtr EvenPictures::Take()
+{
+    if (m_next && (!m_standing || m_count >= m_until))
+    {
+        m_standing = std::move(m_next);
+        m_standingHasFields = m_nextHasFields;
+        m_isRepeated = false;
+        m_until = std::max(m_until, m_nextUntil);
+        m_place = std::max(m_place, m_until - 1);
+    }
+    if (!m_standing || m_count >= m_until)
+        return nullptr;
+    if (std::exchange(m_isRepeated, true) && std::exchange(m_standingHasFields, false))
+        HoldSecondField(*m_standing);
+    FramePtr picture(av_frame_clone(m_standing.get()));
+    if (!picture)
+        throw std::bad_alloc();
+    picture->pts = m_count++;
+    Duration(*picture) = 1;
+    return picture;
+}
+} // namespace Media

@@ -1,0 +1,72 @@
+#include "MeantRates.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <span>
+
+namespace Media
+{
+namespace
+{
+constexpr AVRational UsualRates[] = {{10, 1}, {12, 1}, {25, 2},       {15, 1}, {20, 1}, {24000, 1001}, {24, 1},       {25, 1},
+                                     {30000, 1001}, {30, 1}, {48, 1}, {50, 1}, {60000, 1001}, {60, 1}, {120, 1}};
+constexpr int FewestPictures = 20, MostPictures = 300; // to be looked at
+constexpr double SlowestRate = 5;                      // slideshows have none
+
+AVRational FindUsualRate(double rate, double tolerance)
+{
+    const auto distance = [&](AVRational usual) { return std::abs(av_q2d(usual) / rate - 1); };
+    const AVRational nearest = std::ranges::min(UsualRates, {}, distance);
+    return distance(nearest) < tolerance ? nearest : AVRational{0, 1};
+}
+
+bool IsUncertain(AVStream& stream, Input& file)
+{
+    const double rate = av_q2d(av_guess_frame_rate(file.Context(), &stream, nullptr));
+    return stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO && !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC) &&
+           rate > SlowestRate && !FindUsualRate(rate, 0.001).num;
+}
+
+// The times from one picture to the next, the shortest first.
+std::vector<int64_t> ReadSteps(Input& file, int index)
+{
+    std::vector<int64_t> times;
+    for (PacketPtr packet = NewPacket(); times.size() < MostPictures && file.Read(packet.get()) == S_OK;
+         av_packet_unref(packet.get()))
+    {
+        if (packet->stream_index == index && packet->pts != AV_NOPTS_VALUE)
+            times.push_back(packet->pts);
+    }
+    std::ranges::sort(times);
+    for (size_t i = times.size(); i-- > 1;)
+        times[i] -= times[i - 1];
+    if (!times.empty())
+        times.erase(times.begin());
+    std::ranges::sort(times);
+    return times;
+}
+// Pauses don't count, and neither do pictures that came at nearly the same time.
+double GetUsualStep(const std::vector<int64_t>& steps)
+{
+    const int64_t middle = steps[steps.size() / 2];
+    const auto begin = std::ranges::upper_bound(steps, middle / 2), end = std::ranges::lower_bound(steps, 3 * middle / 2);
+    return static_cast<double>(std::accumulate(begin, end, int64_t{0})) / static_cast<double>(end - begin);
+}
+} // namespace
+
+void FindMeantRates(Input& file, IByteReader* reader, REFCLSID component)
+{
+    for (AVStream* const stream : std::span(file->streams, file->nb_streams))
+    {
+        Input again;
+        if (!IsUncertain(*stream, file) || FAILED(again.Open(reader, component)))
+            continue;
+        const std::vector<int64_t> steps = ReadSteps(again, stream->index);
+        if (steps.size() < FewestPictures || steps.front() <= 0 || steps.back() - steps.front() <= 1) // it is even
+            continue;
+        if (const AVRational meant = FindUsualRate(1 / (GetUsualStep(steps) * av_q2d(stream->time_base)), 0.05); meant.num)
+            stream->r_frame_rate = meant;
+    }
+}
+} // namespace Media
