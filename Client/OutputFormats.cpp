@@ -112,9 +112,9 @@ void SetMissingSide(IKMTranscoderProfileGeneric* profile, const SourceFacts& sou
 {
     const std::wstring* const width = FindSetting(settings, KMTVideoProperty::Width);
     const std::wstring* const height = FindSetting(settings, KMTVideoProperty::Height);
-    const bool hasWidth = width;
-    if (hasWidth == (height != nullptr) || source.aspect <= 0)
+    if (!width == !height || source.aspect <= 0)
         return;
+    const bool hasWidth = width;
     CComPtr<IKMProfilePropertyContainer> picture;
     Check(profile->GetVideoStreamProperties(0, &picture), L"the format has no picture");
     const auto side =
@@ -128,7 +128,7 @@ void SetMissingSide(IKMTranscoderProfileGeneric* profile, const SourceFacts& sou
     const LONGLONG even = std::max(2LL, 2 * std::llround(wanted / 2));
     if (const LONGLONG largest = GetLargestNumber(picture, missing); allowed.empty() && even > largest)
     {
-        const double most = static_cast<double>(largest) * (hasWidth ? source.aspect : 1 / source.aspect);
+        const double most = static_cast<double>(largest + 1) * (hasWidth ? source.aspect : 1 / source.aspect);
         throw Failure{
             (hasWidth ? *width : *height) +
             FormatText(L": not possible in the picture's shape; allowed are 0 to %d", static_cast<int>(most / 2) * 2)};

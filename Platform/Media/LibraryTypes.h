@@ -28,8 +28,8 @@ struct PcmFormat
 };
 const PcmFormat* FindPcmFormat(const CMediaType& type);
 
-// In the first byte of what MP4 tells about a track of texts: some are forced, and all.
-constexpr uint8_t ForcedTexts = 0xC0;
+// In the first byte of what MP4 tells about a track of texts.
+constexpr uint8_t SomeTextsForced = 0x40, AllTextsForced = 0x80;
 
 // Whether coded streams have a subtype that others know too.
 bool HasSubtype(AVCodecID codec);

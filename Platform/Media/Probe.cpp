@@ -365,7 +365,7 @@ StreamFacts DescribeStream(const Input& input, const AVStream& stream, bool isIm
     facts.isDefault = stream.disposition & AV_DISPOSITION_DEFAULT;
     facts.isForced =
         stream.disposition & AV_DISPOSITION_FORCED ||
-        (codecId == AV_CODEC_ID_MOV_TEXT && parameters.extradata_size && parameters.extradata[0] >= ForcedTexts);
+        (codecId == AV_CODEC_ID_MOV_TEXT && parameters.extradata_size && parameters.extradata[0] & AllTextsForced);
     facts.duration = isImage ? 0 : GetStreamDuration(input, stream);
     facts.bitrate = parameters.bit_rate;
     switch (parameters.codec_type)

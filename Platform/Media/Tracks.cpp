@@ -41,7 +41,7 @@ HRESULT TrackTarget::AddStream(const AVCodecParameters& parameters, AVRational t
         {
             (*added)->disposition = AV_DISPOSITION_FORCED | (texts.isDefault ? AV_DISPOSITION_DEFAULT : 0);
             if (AVCodecParameters& text = *(*added)->codecpar; text.codec_id == AV_CODEC_ID_MOV_TEXT && text.extradata)
-                text.extradata[0] |= ForcedTexts;
+                text.extradata[0] |= SomeTextsForced | AllTextsForced;
         }
         return S_OK;
     }

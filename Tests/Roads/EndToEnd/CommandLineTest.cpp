@@ -155,6 +155,15 @@ TEST_F(CommandLine, KeepsWhatAFilmHasUnlessItIsSet)
     }
 }
 
+TEST_F(CommandLine, MakesMpeg4WithoutDamage)
+{
+    folder.Make("film.mkv", "-f lavfi -i testsrc2=s=640x360:d=2 -c:v libx264 -preset ultrafast -qp 10");
+    EXPECT_EQ(Run("--set KMT.VideoProperty.Bitrate=1000000 --set KMT.VideoProperty.4MotionVectors=1 "
+                  "--set KMT.VideoProperty.PsychoVisualPicture=0 film.mkv a.avi"),
+              Success);
+    EXPECT_EQ(RunTool("ffmpeg -nostdin -v error -i '" + folder.Path("a.avi") + "' -f null -"), "");
+}
+
 TEST_F(CommandLine, GivesEachTrackItsChannels)
 {
     const std::string tones = "-f lavfi -i testsrc2=s=64x48:r=50:d=0.5 -f lavfi -i sine=d=0.5:r=48000 "

@@ -160,6 +160,9 @@ TEST(Extras, ArriveAsTheyWere)
         question.replace(question.find("{}"), 2, folder.Path(row.target));
         EXPECT_EQ(RunTool(question), row.answer) << row.target;
     }
+    // Most players look for the mark elsewhere in MP4.
+    using namespace std::string_literals;
+    EXPECT_NE(ReadBytes(folder.Path("forced.mp4")).find("tx3g\0\0\0\0\0\0\0\1\xC0"s), std::string::npos);
 }
 
 // A player that is told nothing takes the colours of large pictures for others than those of small ones, and those of
