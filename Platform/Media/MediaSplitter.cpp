@@ -311,9 +311,9 @@ HRESULT CSplitterOutput::State::GetCapabilities(DWORD* capabilities)
         *capabilities |= AM_SEEKING_CanSeekAbsolute | AM_SEEKING_CanSeekForwards | AM_SEEKING_CanSeekBackwards;
     return S_OK;
 }
-constexpr HRESULT VFW_S_ESTIMATED = 0x00040260;
 HRESULT CSplitterOutput::State::GetDuration(LONGLONG* duration)
 {
+    constexpr HRESULT VFW_S_ESTIMATED = 0x00040260; // a success
     if (!duration)
         return E_POINTER;
     *duration = splitter.m_state->duration;

@@ -14,7 +14,7 @@ constexpr AVRational Rate{Pictures, 1}, TimeBase{1, Pictures};
 
 HRESULT MakeUpright(FramePtr& picture, const std::optional<ExifOrientation>& orientation)
 {
-    constexpr int Rotations[] = {0, 0, 180, 180, 90, 90, 270, 270};
+    constexpr int Rotations[] = {0, 0, 180, 180, 270, 90, 90, 270}; // of what is mirrored before
     PictureSteps steps;
     if (orientation && orientation->type == 3 && orientation->value >= 1 && orientation->value <= 8)
     {

@@ -309,16 +309,21 @@ TEST_F(FilmStreams, VariableBitratesKeepToTheirDiscs)
 TEST_F(FilmStreams, APhotoIsShownUprightForASecond)
 {
     const std::string picture = "-f lavfi -i color=0x204060:s=96x64,drawbox=w=48:h=32:c=red:t=fill -frames:v 1 ";
-    const std::string jpeg = folder.Make("photo.jpg", picture), turned = folder.Path("turned.jpg");
+    const std::string jpeg = folder.Make("photo.jpg", picture), pixels = RunTool("tail -c +3 " + jpeg);
     // Exif with one entry: orientation 6, to be turned clockwise.
     constexpr char exif[] = "\xFF\xD8\xFF\xE1\0\x22"
                             "Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0\x06\0\0\0\0\0\0";
-    std::ofstream(turned, std::ios::binary) << std::string(exif, sizeof exif - 1) << RunTool("tail -c +3 " + jpeg);
-    for (const std::string& path : {jpeg, turned, folder.Make("photo.png", picture + "-vf format=rgba,scale=97:65")})
+    std::string tag(exif, sizeof exif - 1);
+    const std::string turned = folder.Write("turned.jpg", tag + pixels);
+    tag[tag.rfind('\6')] = 5; // mirrored, too
+    const std::string mirrored = folder.Write("mirrored.jpg", tag + pixels);
+    for (const std::string& path :
+         {jpeg, turned, mirrored, folder.Make("photo.png", picture + "-vf format=rgba,scale=97:65")})
     {
         SCOPED_TRACE(path);
+        const bool isUpright = path == turned || path == mirrored;
         Viewer viewer =
-            client.Start(client.Describe(path), MakeProfile(Mpeg2, L"", path == turned ? Values{64, 96} : Values{}));
+            client.Start(client.Describe(path), MakeProfile(Mpeg2, L"", isUpright ? Values{64, 96} : Values{}));
         ASSERT_EQ(viewer.result, S_OK);
         EXPECT_EQ(viewer.Duration(), 1000);
         const Film film(viewer.Save(folder.Path("stream")));
