@@ -121,11 +121,10 @@ void SteadyPackets::Mend(const AVStream& stream, AVPacket& packet)
 void SteadyPackets::MendShownTime(const AVStream& stream, AVPacket& packet, Course& course)
 {
     const AVCodecID codec = stream.codecpar->codec_id;
-    const bool isUsual = course.shown != AV_NOPTS_VALUE && !IsOff(stream, course.shown, packet.dts);
+    const bool isMpeg = codec == AV_CODEC_ID_MPEG1VIDEO || codec == AV_CODEC_ID_MPEG2VIDEO;
+    const bool isUsual = isMpeg && course.shown != AV_NOPTS_VALUE && !IsOff(stream, course.shown, packet.dts);
     int64_t due = packet.dts + packet.duration;
-    for (size_t i = 0; isUsual && (codec == AV_CODEC_ID_MPEG1VIDEO || codec == AV_CODEC_ID_MPEG2VIDEO) &&
-                       (i < m_ahead.size() || ReadAhead());
-         ++i)
+    for (size_t i = 0; isUsual && (i < m_ahead.size() || ReadAhead()); ++i)
     {
         const AVPacket& later = *m_ahead[i];
         if (later.stream_index != stream.index)

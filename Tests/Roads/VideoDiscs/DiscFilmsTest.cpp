@@ -99,6 +99,7 @@ TEST(DvdRecordings, InOneVobStayInStep)
         const Film film = client.Result("Title " + std::to_string(title + 1) + ".mp4");
         ASSERT_EQ(GetPictures(film), "y0-45 c46-105");
         EXPECT_LT(film.pictures.back().time, 5);
+        ExpectChapters(film, {0, 0.734});
         ExpectTones(film.sounds.begin()->second, film, 0, NtscRate);
     }
 }

@@ -213,6 +213,20 @@ TEST(DvdCopy, TakesOtherKindsOfPictures)
     }
 }
 
+// As where a film comes out of Matroska, which counts in milliseconds.
+TEST(DvdCopy, TakesARoundedClock)
+{
+    const TempFolder source, work;
+    const std::string film = Utf8FromWide(work / L"film.mkv"), vob = Utf8FromWide(work / L"film.vob");
+    RunTool("ffmpeg -nostdin -f lavfi -i testsrc2=s=352x480:r=30000/1001:d=2 -threads 1 -q:v 2 -aspect 4:3 "
+            "-c:v mpeg2video -g 12 -bf 2 " +
+            film);
+    RunTool("ffmpeg -nostdin -i " + film + " -c copy -f dvd " + vob);
+    ASSERT_EQ(RunTool(MAKE_DISCS " " + source.Path().native() + " dvd-of " + vob), "");
+    Copy client(source.Path(), Shrunk(source.Path()));
+    ExpectSameFilm(Played(client.Make(), 1), Played(source.Path(), 1), 30);
+}
+
 // Broadcasts and recorders code each field as a picture of its own.
 TEST(DvdCopy, TakesFieldPictures)
 {

@@ -1,5 +1,7 @@
 #include "DvdDisc.h"
 
+#include "DvdStretches.h"
+
 #include <KavoVideoDiscs.h>
 #include <dvdread/dvd_udf.h>
 
@@ -35,6 +37,20 @@ DvdCells GetCells(const DvdChain& chain, const DvdChapter& chapter, size_t angle
         cells.push_back({&chain, &chain.cells[std::min(first + angle, last)]});
     }
     return cells;
+}
+
+// Authoring programs count a jump of the clock as playing time.
+void LeaveOutJumps(DvdTitleSet& set)
+{
+    for (auto& [number, chain] : set.tables.chains)
+        for (DvdCellEntry& cell : chain.cells)
+            if (HasJump(set, cell, cell.length))
+                Guarded([&] {
+                    Ticks length = 0;
+                    for (const Stretch& stretch : Locate(set, cell))
+                        length += stretch.last.end - stretch.first.begin;
+                    return cell.length = length, S_OK;
+                });
 }
 
 DvdTitle MakeTitle(int number, const DvdTitleEntry& entry, const DvdTitleSet& set)
@@ -119,6 +135,7 @@ const DvdTitleSet& DvdDisc::OpenTitleSet(int number)
         Guarded([&] { return set.tables = ReadSetTables(ReadSoundTables(number)), S_OK; });
         set.vobs = FindTitleVobs(number);
         RefuseScrambled(set.vobs);
+        LeaveOutJumps(set);
     }
     return set;
 }

@@ -1,0 +1,20 @@
+// Where the clock of a DVD's units runs on.
+#pragma once
+
+#include "DvdDisc.h"
+
+namespace Discs
+{
+// Units that follow each other with one clock.
+struct Stretch
+{
+    DvdUnit first, last;
+};
+
+// Whether a cell has too few units for such a length: its clock jumps on the way.
+bool HasJump(const DvdTitleSet& set, const DvdCellEntry& cell, Ticks length);
+// The units of a cell. Reads the first and the last, and all of them only where the clock jumps.
+std::vector<Stretch> Locate(const DvdTitleSet& set, const DvdCellEntry& cell);
+// The unit before (-1) or behind (1) another with the same clock, whichever cell it is in.
+std::optional<DvdUnit> FindNeighbour(const DvdTitleSet& set, const DvdUnit& unit, int direction);
+} // namespace Discs
