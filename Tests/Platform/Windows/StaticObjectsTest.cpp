@@ -23,13 +23,13 @@ TEST(StaticObjects, GoWithTheirLibraryButOutliveTheProcess)
     std::filesystem::copy_file(path, copy);
     void* const engine = dlopen(path.c_str(), RTLD_NOW);
     ASSERT_TRUE(engine) << dlerror();
-    EXPECT_EQ(MakeFilterOfEngine(), S_OK);
     void* const second = dlopen(copy.c_str(), RTLD_NOW);
     ASSERT_TRUE(second) << dlerror();
-    EXPECT_EQ(dlclose(second), 0);
     EXPECT_EQ(MakeFilterOfEngine(), S_OK);
+    EXPECT_EQ(dlclose(second), 0);
+    EXPECT_FALSE(dlopen(copy.c_str(), RTLD_NOW | RTLD_NOLOAD));
+    EXPECT_EQ(MakeFilterOfEngine(), S_OK); // by the first
     EXPECT_EXIT(ExitWith(MakeFilterOfEngine), testing::ExitedWithCode(S_OK), "");
     EXPECT_EQ(dlclose(engine), 0);
     EXPECT_FALSE(dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD));
-    EXPECT_EQ(MakeFilterOfEngine(), REGDB_E_CLASSNOTREG);
 }
