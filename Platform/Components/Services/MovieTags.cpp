@@ -318,8 +318,10 @@ bool MatroskaFile::save()
 ByteVector MatroskaFile::MakeHead(const std::vector<Element>& head, long headEnd, const String& title)
 {
     std::vector<Element> parts;
-    std::ranges::copy_if(head, std::back_inserter(parts),
-                         [](const Element& part) { return part.id != SeekHead && part.id != Void && part.id != Tags; });
+    std::ranges::copy_if(head, std::back_inserter(parts), [&](const Element& part) {
+        return part.id != SeekHead && part.id != Void &&
+               std::ranges::find(m_oldTags, part.begin, &Element::begin) == m_oldTags.end();
+    });
     std::vector<Element> behind;
     std::ranges::copy_if(m_contents, std::back_inserter(behind),
                          [&](const Element& part) { return part.begin >= headEnd; });

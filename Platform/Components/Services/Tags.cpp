@@ -487,7 +487,12 @@ HRESULT WriteTags(IStream* stream, const TagList& tags)
                 if (text == facts.tags[row.name])
                     continue;
                 if (row.name == Track || row.name == TrackCount)
-                    text = wanted[TrackCount].empty() ? wanted[Track] : wanted[Track] + L"/" + wanted[TrackCount];
+                {
+                    const std::wstring& count = wanted[TrackCount];
+                    text = wanted[Track];
+                    if (!count.empty())
+                        text = (text.empty() ? L"0" : text) + L"/" + count;
+                }
                 if (text.empty())
                     properties.erase(row.key);
                 else
