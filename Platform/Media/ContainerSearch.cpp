@@ -15,12 +15,11 @@ namespace Media
 namespace
 {
 constexpr ULONG SearchedBytes = 1 << 20;
+constexpr size_t MostTags = 16;
 
 std::string ReadBytes(IByteReader* bytes, int64_t position, ULONG size)
 {
-    LONGLONG length = 0;
-    bytes->GetLength(&length);
-    std::string data(static_cast<size_t>(std::clamp<int64_t>(length - position, 0, size)), '\0');
+    std::string data(size, '\0');
     ULONG read = 0;
     data.resize(SUCCEEDED(bytes->ReadAt(position, data.data(), size, &read)) ? read : 0);
     return data;
@@ -43,7 +42,6 @@ ByteRange FindTag(IByteReader* bytes, int64_t position)
 // Of all tags in front.
 std::vector<ByteRange> FindTags(IByteReader* bytes)
 {
-    constexpr size_t MostTags = 16;
     std::vector<ByteRange> tags;
     for (ByteRange tag = FindTag(bytes, 0); tag.end && tags.size() < MostTags; tag = FindTag(bytes, tag.end))
         tags.push_back(tag);
@@ -120,8 +118,13 @@ std::vector<ByteRange> FindOverfullTags(IByteReader* bytes)
     std::vector<ByteRange> tags = FindTags(bytes);
     if (tags.empty())
         tags = FindTagsInChunks(bytes);
+    LONGLONG length = 0;
+    bytes->GetLength(&length);
+    size_t count = 0;
     std::erase_if(tags, [&](const ByteRange& tag) {
-        return !IsOverfullTag(ReadBytes(bytes, tag.begin, static_cast<ULONG>(tag.end - tag.begin)));
+        const int64_t size = std::min<int64_t>(tag.end, length) - tag.begin;
+        return ++count <= MostTags &&
+               !IsOverfullTag(ReadBytes(bytes, tag.begin, static_cast<ULONG>(std::max<int64_t>(0, size))));
     });
     return tags;
 }

@@ -1,5 +1,7 @@
 #include "MovieTags.h"
 
+#include "Media/Probe.h"
+
 #include <infotag.h>
 
 #include <algorithm>
@@ -69,16 +71,18 @@ AviFile::AviFile(TagLib::IOStream* stream, bool) : MovieFile(stream)
 bool AviFile::save()
 {
     const auto room = static_cast<unsigned>(m_end - m_begin);
-    ByteVector chunk;
-    TagLib::RIFF::Info::Tag info;
+    ByteVector fields("INFO", 4), chunk;
     for (const auto& row : AviFields)
     {
-        info.setFieldText(row.field, texts[row.key].toString("; "));
-        const ByteVector longer = MakeChunk("LIST", info.render());
-        if (longer.size() + 8 <= room)
-            chunk = longer;
-        else
-            info.removeField(row.field); // the others may fit
+        const std::string text = Media::WriteText(WideFromUtf8(texts[row.key].toString("; ").to8Bit(true)));
+        if (text.empty())
+            continue;
+        const ByteVector more = fields + MakeChunk(row.field, {text.c_str(), static_cast<unsigned>(text.size() + 1)}),
+                         longer = MakeChunk("LIST", more);
+        if (longer.size() + 8 > room)
+            continue; // the others may fit
+        fields = more;
+        chunk = longer;
     }
     if (room < chunk.size() + 8)
         return false;
@@ -314,8 +318,10 @@ bool MatroskaFile::save()
 ByteVector MatroskaFile::MakeHead(const std::vector<Element>& head, long headEnd, const String& title)
 {
     std::vector<Element> parts;
-    std::ranges::copy_if(head, std::back_inserter(parts),
-                         [](const Element& part) { return part.id != SeekHead && part.id != Void && part.id != Tags; });
+    std::ranges::copy_if(head, std::back_inserter(parts), [&](const Element& part) {
+        return part.id != SeekHead && part.id != Void &&
+               std::ranges::find(m_oldTags, part.begin, &Element::begin) == m_oldTags.end();
+    });
     std::vector<Element> behind;
     std::ranges::copy_if(m_contents, std::back_inserter(behind),
                          [&](const Element& part) { return part.begin >= headEnd; });

@@ -14,7 +14,6 @@ class BoxCheck
 {
 public:
     explicit BoxCheck(TagLib::IOStream& file) : m_file(file), m_length(file.length()) {}
-    bool CheckBoxes(int depth, long at, long end, bool areTags = false);
     bool CheckFile() { return CheckBoxes(0, 0, m_length); }
 
 private:
@@ -23,11 +22,12 @@ private:
         m_file.seek(at);
         return m_file.readBlock(size);
     }
+    bool CheckBoxes(int depth, long at, long end, bool areTags = false);
     bool CheckContent(int depth, const ByteVector& name, long at, long end);
     bool CheckTag(long at, long end);
 
     static constexpr int MostNested = 12, MostBoxes = 200'000;
-    static constexpr long HeaderSize = 8, LongHeaderSize = 16;
+    static constexpr long HeaderSize = 8, LongHeaderSize = 16, Largest = 1L << 60;
     TagLib::IOStream& m_file;
     const long m_length;
     int m_count = 0;
@@ -43,7 +43,7 @@ bool BoxCheck::CheckBoxes(int depth, long at, long end, bool areTags)
         const long told = isLong ? header.toLongLong(8U) : header.toUInt(0U), size = told ? told : m_length - at;
         const long headerSize = isLong ? LongHeaderSize : HeaderSize;
         if (depth == 0 && size > end - at)
-            return name == "mdat";
+            return name == "mdat" && size < Largest;
         if (++m_count > MostBoxes || size < headerSize || size > end - at ||
             (areTags && !CheckTag(at + HeaderSize, at + size)) ||
             !CheckContent(depth, name, at + headerSize, at + size))

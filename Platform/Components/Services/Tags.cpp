@@ -232,11 +232,6 @@ struct RiffTexts : TagLib::RIFF::Info::StringHandler
         const std::string text(data.begin(), std::find(data.begin(), data.end(), '\0'));
         return TagLib::String(Utf8FromWide(Media::ReadText(text)), TagLib::String::UTF8);
     }
-    TagLib::ByteVector render(const TagLib::String& text) const override
-    {
-        const std::string written = Media::WriteText(WideFromUtf8(text.to8Bit(true)));
-        return {written.data(), static_cast<unsigned>(written.size())};
-    }
 };
 const RiffTexts riffTexts;
 
@@ -503,7 +498,12 @@ HRESULT WriteTags(IStream* stream, const TagList& tags)
                 if (text == facts.tags[row.name])
                     continue;
                 if (row.name == Track || row.name == TrackCount)
-                    text = wanted[TrackCount].empty() ? wanted[Track] : wanted[Track] + L"/" + wanted[TrackCount];
+                {
+                    const std::wstring& count = wanted[TrackCount];
+                    text = wanted[Track];
+                    if (!count.empty())
+                        text = (text.empty() ? L"0" : text) + L"/" + count;
+                }
                 if (text.empty())
                     properties.erase(row.key);
                 else

@@ -308,6 +308,27 @@ std::string Number(size_t value, int bitsOfByte = 8)
     return bytes;
 }
 
+std::string AddChunk(std::string file, const std::string& name, const std::string& content)
+{
+    std::string size = Number(content.size()), fileSize = Number(file.size() + content.size());
+    if (file.starts_with("RIFF"))
+    {
+        std::ranges::reverse(size);
+        std::ranges::reverse(fileSize);
+    }
+    return file.replace(4, 4, fileSize) + name + size + content;
+}
+
+TEST_F(MetaDataLibrary, ReadsEmptyTexts)
+{
+    folder.Make("a.wav", Tone);
+    const std::string bytes = AddChunk(GetBytes("a.wav"), "LIST", "INFOINAM" + Number(0));
+    std::ofstream(folder.Path("b.wav"), std::ios::binary) << bytes;
+    Containers data;
+    Read("b.wav", &data);
+    EXPECT_EQ(data.streams.size(), 1u);
+}
+
 // TagLib would crash on each of these, or take gigabytes or minutes.
 TEST_F(MetaDataLibrary, SurvivesHostileBoxes)
 {
@@ -381,18 +402,8 @@ TEST_F(MetaDataLibrary, LeavesOutOverfullTags)
         const std::string tag = std::string("ID3\4\0\0", 6) + Number(frames.size(), 7) + frames;
         for (const char* const name : {"a.mp3", "a.aiff", "a.wav"})
         {
-            std::string bytes = GetBytes(name);
-            if (name == std::string_view("a.mp3"))
-                bytes.insert(0, tag);
-            else
-            {
-                std::string sizes[] = {Number(tag.size()), Number(bytes.size() + tag.size())};
-                if (name == std::string_view("a.wav"))
-                    for (std::string& number : sizes)
-                        std::ranges::reverse(number);
-                bytes += "ID3 " + sizes[0] + tag;
-                bytes.replace(4, 4, sizes[1]);
-            }
+            const std::string bytes =
+                name == std::string_view("a.mp3") ? tag + GetBytes(name) : AddChunk(GetBytes(name), "ID3 ", tag);
             const std::string path = folder.Path(std::string("b") + name);
             std::ofstream(path, std::ios::binary) << bytes;
             Containers data;
