@@ -64,6 +64,8 @@ bool IsOverfullTag(std::string_view tag)
     if (HasOverfullFrames(tag))
         return true;
     // Some writers put a zero behind each byte that looks like the beginning of sound.
+    if (tag.find(std::string_view("\xFF\0", 2)) == tag.npos)
+        return false;
     std::string plain;
     for (char before = 0; const char byte : tag)
     {
@@ -71,6 +73,6 @@ bool IsOverfullTag(std::string_view tag)
             plain += byte;
         before = byte;
     }
-    return plain.size() < tag.size() && HasOverfullFrames(plain);
+    return HasOverfullFrames(plain);
 }
 } // namespace Media
