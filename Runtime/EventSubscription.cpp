@@ -78,7 +78,7 @@ try
             continue;
         pEvent->m_bstrName = name;
         pEvent->m_pContext = pSubscription->m_pContext;
-        pSubscription->m_pHandler->OnEvent(pEvent);
+        Guarded([&] { return pSubscription->m_pHandler->OnEvent(pEvent); }); // the others get it too
     }
     return S_OK;
 }

@@ -19,10 +19,13 @@ HRESULT CTargetStream::Create(IStream* pClientStream, CTargetStream** ppTarget)
 
 HRESULT CTargetStream::BeginFile()
 {
+    m_pCaller = CClientCall::GetCaller();
     m_file->hasRefused = false;
-    if (ULARGE_INTEGER now{}; m_begin < 0 && !m_file->size && SUCCEEDED(m_pStream->Seek({0}, STREAM_SEEK_CUR, &now)))
+    if (ULARGE_INTEGER now{}; m_begin < 0 && !m_file->size &&
+                              SUCCEEDED(CallClient([&] { return m_pStream->Seek({0}, STREAM_SEEK_CUR, &now); })))
         m_begin = static_cast<LONGLONG>(now.QuadPart);
-    m_canSeek = m_begin >= 0 && SUCCEEDED(m_pStream->Seek({m_begin}, STREAM_SEEK_SET, nullptr));
+    m_canSeek =
+        m_begin >= 0 && SUCCEEDED(CallClient([&] { return m_pStream->Seek({m_begin}, STREAM_SEEK_SET, nullptr); }));
     if (!m_canSeek)
         return m_file->size ? STG_E_INVALIDFUNCTION : S_OK;
     m_position = m_file->size = 0;
@@ -33,7 +36,7 @@ HRESULT CTargetStream::BeginFile()
 HRESULT CTargetStream::EndFile()
 {
     ULARGE_INTEGER end{};
-    if (!m_canSeek || FAILED(m_pStream->Seek({0}, STREAM_SEEK_END, &end)))
+    if (!m_canSeek || FAILED(CallClient([&] { return m_pStream->Seek({0}, STREAM_SEEK_END, &end); })))
         return S_OK;
     m_position = static_cast<LONGLONG>(end.QuadPart) - m_begin;
     return m_position > m_file->size ? STG_E_INVALIDFUNCTION : S_OK;
@@ -43,7 +46,7 @@ HRESULT CTargetStream::Read(void* buffer, ULONG size, ULONG* read)
 {
     ULONG done = 0;
     const auto wanted = static_cast<ULONG>(std::clamp<LONGLONG>(m_file->size - m_position, 0, size));
-    const HRESULT hr = wanted ? m_pStream->Read(buffer, wanted, &done) : S_OK;
+    const HRESULT hr = wanted ? CallClient([&] { return m_pStream->Read(buffer, wanted, &done); }) : S_OK;
     m_position += done;
     if (read)
         *read = done;
@@ -57,7 +60,8 @@ HRESULT CTargetStream::Write(const void* buffer, ULONG size, ULONG* written)
     while (SUCCEEDED(hr) && total < size)
     {
         ULONG taken = size - total; // for a stream that doesn't tell
-        hr = m_pStream->Write(static_cast<const BYTE*>(buffer) + total, size - total, &taken);
+        hr = CallClient(
+            [&] { return m_pStream->Write(static_cast<const BYTE*>(buffer) + total, size - total, &taken); });
         if (SUCCEEDED(hr) && !taken)
             hr = STG_E_MEDIUMFULL;
         if (SUCCEEDED(hr))
@@ -77,7 +81,7 @@ HRESULT CTargetStream::Seek(LARGE_INTEGER move, DWORD origin, ULARGE_INTEGER* po
     const LONGLONG base = origin == STREAM_SEEK_CUR ? m_position : origin == STREAM_SEEK_END ? m_file->size : 0;
     if (!m_canSeek || move.QuadPart < -base || move.QuadPart > INT64_MAX - m_begin - base)
         return STG_E_INVALIDFUNCTION;
-    KM_TRY(m_pStream->Seek({m_begin + base + move.QuadPart}, STREAM_SEEK_SET, nullptr));
+    KM_TRY(CallClient([&] { return m_pStream->Seek({m_begin + base + move.QuadPart}, STREAM_SEEK_SET, nullptr); }));
     m_position = base + move.QuadPart;
     if (position)
         position->QuadPart = static_cast<ULONGLONG>(m_position);
@@ -88,14 +92,14 @@ HRESULT CTargetStream::SetSize(ULARGE_INTEGER size)
 {
     if (!m_canSeek)
         return STG_E_INVALIDFUNCTION;
-    KM_TRY(m_pStream->SetSize({static_cast<ULONGLONG>(m_begin) + size.QuadPart}));
+    KM_TRY(CallClient([&] { return m_pStream->SetSize({static_cast<ULONGLONG>(m_begin) + size.QuadPart}); }));
     m_file->size = static_cast<LONGLONG>(size.QuadPart);
     return S_OK;
 }
 
 HRESULT CTargetStream::Stat(STATSTG* stat, DWORD flags)
 {
-    KM_TRY(m_pStream->Stat(stat, flags));
+    KM_TRY(CallClient([&] { return m_pStream->Stat(stat, flags); }));
     stat->cbSize.QuadPart = static_cast<ULONGLONG>(m_file->size);
     return S_OK;
 }
@@ -110,8 +114,9 @@ HRESULT CTargetStream::Clone(IStream** out)
     KM_OUT(out);
     CComPtr<IStream> pStream;
     CComPtr<CTargetStream> pClone;
-    KM_TRY(m_pStream->Clone(&pStream));
+    KM_TRY(CallClient([&] { return m_pStream->Clone(&pStream); }));
     KM_TRY(Create(pStream, &pClone));
+    pClone->m_pCaller = m_pCaller;
     pClone->m_file = m_file;
     pClone->m_begin = m_begin;
     pClone->m_position = m_position;

@@ -1,6 +1,7 @@
 // A client's stream as the target of jobs, by the rule at IKMTranscoderOptionSetOutputStream.
 #pragma once
 
+#include "Runtime/ClientCall.h"
 #include "Runtime/ForwardingStream.h"
 
 #include <atlcom.h>
@@ -35,6 +36,12 @@ public:
 
 private:
     HRESULT GetTargetStream(IStream** out) override { return m_pStream.CopyTo(out); }
+    // The client may throw, and may cancel the job or release its transcoder.
+    template <class Function> HRESULT CallClient(const Function& function) const
+    {
+        const CClientCall call(m_pCaller);
+        return Guarded(function);
+    }
 
     // What clones share.
     struct File
@@ -44,6 +51,7 @@ private:
     };
 
     CComPtr<IStream> m_pStream;
+    const void* m_pCaller = nullptr; // whose job writes
     std::shared_ptr<File> m_file = std::make_shared<File>();
     LONGLONG m_begin = -1;   // in the client's stream; -1: not known
     LONGLONG m_position = 0; // in the file

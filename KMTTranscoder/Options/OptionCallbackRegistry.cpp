@@ -1,5 +1,6 @@
 #include "KMTTranscoder/Options/OptionCallbackRegistry.h"
 
+#include "Runtime/ClientCall.h"
 #include "Runtime/Foundation.h"
 
 #include <vector>
@@ -12,8 +13,6 @@ const GUID CallbackInterfaces[] = {
     IKMTCallbackSourceFileError::iid, IKMTCallbackEditingEngineError::iid, IKMTCallbackPreview::iid,
     IKMTCallbackThumbnail::iid,       IKMTCallbackVideoDvdItemChange::iid,
 };
-
-thread_local const COptionCallbackRegistry* t_pCaller = nullptr;
 
 bool ClearAction(LONG* pAction)
 {
@@ -68,11 +67,6 @@ HRESULT COptionCallbackRegistry::Unregister(LONG cookie)
     return S_OK;
 }
 
-const COptionCallbackRegistry* COptionCallbackRegistry::GetCaller()
-{
-    return t_pCaller;
-}
-
 bool COptionCallbackRegistry::HasCallback(LONG id)
 {
     std::lock_guard lock(m_lock);
@@ -87,10 +81,8 @@ HRESULT COptionCallbackRegistry::Fire(CallbackId id, HRESULT (Callback::*method)
     CComPtr<Callback> callback; // keeps the object when it unregisters itself
     if (entry == m_entries.end() || FAILED(entry->second.object.QueryInterface(&callback)))
         return S_OK;
-    const auto* const outer = std::exchange(t_pCaller, this);
-    const HRESULT hr = (callback.p->*method)(arguments...);
-    t_pCaller = outer;
-    return hr;
+    const CClientCall call(this);
+    return Guarded([&] { return (callback.p->*method)(arguments...); });
 }
 
 HRESULT COptionCallbackRegistry::FireGeneralError(KMT_Error code, LONG* pAction)

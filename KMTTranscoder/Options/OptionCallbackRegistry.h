@@ -25,8 +25,6 @@ public:
     HRESULT Register(VARIANT callback, LONG* pCookie) override;
     HRESULT Unregister(LONG cookie) override;
 
-    // The one that calls a client's callback on this thread; null outside of callbacks.
-    static const COptionCallbackRegistry* GetCaller();
     bool HasCallback(LONG id);
     // Without a callback each succeeds with the action 0.
     HRESULT FireGeneralError(KMT_Error code, LONG* pAction);

@@ -39,6 +39,11 @@ public:
     }
     HRESULT FinalConstruct();
     void FinalRelease(); // ends a run that goes on
+    ULONG InternalRelease()
+    {
+        const ULONG left = CListSources::InternalRelease();
+        return left == 0 && m_run.TakesLastReference(GetUnknown()) ? InternalAddRef() : left;
+    }
 
     HRESULT GetOptions(IKMTranscoderOptions** ppOptions) override { return GetItemOptions(ppOptions); }
     HRESULT GetSource(IKMTranscoderSource** ppSource) override { return HandOut(GetUnknown(), ppSource); }
@@ -174,7 +179,7 @@ HRESULT CKMTranscoderList::StartTranscoder()
     KM_LOG(Info, L"StartTranscoder");
     HRESULT hr = S_OK;
     KM_HRESULT_SCOPE(&hr);
-    hr = m_run.IsOwnThread() ? E_UNEXPECTED : m_run.Claim();
+    hr = m_run.IsCallingClient() ? E_UNEXPECTED : m_run.Claim();
     if (FAILED(hr))
     {
         m_pRootProgress->SetErrorCode(KMT_Error_CannotRestart);

@@ -35,6 +35,11 @@ public:
 
     HRESULT FinalConstruct();
     void FinalRelease(); // ends a run that goes on
+    ULONG InternalRelease()
+    {
+        const ULONG left = CComObjectRootEx::InternalRelease();
+        return left == 0 && m_run.TakesLastReference(GetUnknown()) ? InternalAddRef() : left;
+    }
 
     HRESULT GetOptions(IKMTranscoderOptions** ppOptions) override;
     HRESULT GetSource(IKMTranscoderSource** ppSource) override;

@@ -8,9 +8,6 @@
 
 namespace
 {
-// The run whose thread this is.
-thread_local const CTranscoderRun* t_pRun = nullptr;
-
 // Which transcoder waits for the end of which other, each told by its callbacks.
 std::mutex g_waitsLock;
 std::map<const void*, const void*> g_waits;
@@ -34,11 +31,6 @@ void LeaveThread(std::thread thread)
 }
 } // namespace
 
-bool CTranscoderRun::IsOwnThread() const
-{
-    return t_pRun == this;
-}
-
 void CTranscoderRun::SetState(State state)
 {
     const std::lock_guard lock(m_lock);
@@ -57,7 +49,7 @@ HRESULT CTranscoderRun::Claim()
     if (m_state != State::Idle)
         return E_UNEXPECTED;
     m_state = State::Starting;
-    m_stop.Reset();
+    m_pStop->Reset();
     std::thread last = std::move(m_thread);
     lock.unlock();
     LeaveThread(std::move(last));
@@ -69,10 +61,13 @@ void CTranscoderRun::Start(std::function<void()> body)
     std::promise<void> end;
     const std::lock_guard lock(m_lock);
     m_end = end.get_future().share();
-    m_thread = std::thread([this, body = std::move(body), end = std::move(end)]() mutable {
-        t_pRun = this;
+    m_pLastReference = std::make_shared<CComPtr<IUnknown>>();
+    m_thread = std::thread([pCallbacks = m_pCallbacks, pLastReference = m_pLastReference, body = std::move(body),
+                            end = std::move(end)]() mutable {
+        const CClientCall call(pCallbacks);
         CoInitializeEx(nullptr, COINIT_MULTITHREADED);
         body(); // the transcoder may be gone
+        pLastReference->Release();
         CoUninitialize();
         end.set_value();
     });
@@ -86,8 +81,8 @@ void CTranscoderRun::WaitForEnd()
     lock.unlock();
     if (!end.valid())
         return;
-    // Callbacks also come on threads of the graph, which the run waits for.
-    const void* const own = t_pRun ? t_pRun->m_pCallbacks.p : COptionCallbackRegistry::GetCaller();
+    // The client is also called on threads of the graph, which the run waits for.
+    const void* const own = CClientCall::GetCaller();
     if (own)
     {
         const std::lock_guard waitsLock(g_waitsLock);
@@ -104,7 +99,15 @@ void CTranscoderRun::End()
 {
     RequestStop();
     WaitForEnd();
-    if (IsOwnThread())
-        t_pRun = nullptr; // another run may get this one's address
     LeaveThread(std::move(m_thread));
+}
+
+bool CTranscoderRun::TakesLastReference(IUnknown* pTranscoder)
+{
+    const std::lock_guard lock(m_lock);
+    if (m_state == State::Idle || !IsCallingClient())
+        return false;
+    RequestStop();
+    m_pLastReference->Attach(pTranscoder);
+    return true;
 }

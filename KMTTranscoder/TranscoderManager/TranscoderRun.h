@@ -2,10 +2,12 @@
 #pragma once
 
 #include "KMTTranscoder/Options/OptionCallbackRegistry.h"
+#include "Runtime/ClientCall.h"
 #include "Runtime/Foundation.h"
 
 #include <functional>
 #include <future>
+#include <memory>
 #include <mutex>
 #include <thread>
 
@@ -27,15 +29,17 @@ public:
     void SetLastJobDone() { SetState(State::LastJobDone); }
     void SetDone() { SetState(State::Idle); }
 
-    void RequestStop() { m_stop.Set(); }
-    bool IsStopRequested() { return m_stop.Wait(0); } // until the next start
-    HANDLE GetStopEvent() const { return m_stop.GetHandle(); }
+    void RequestStop() { m_pStop->Set(); }
+    bool IsStopRequested() { return m_pStop->Wait(0); } // until the next start
+    HANDLE GetStopEvent() const { return m_pStop->GetHandle(); }
 
-    bool IsOwnThread() const;
-    // Returns at once where the run waits for this thread, which is its own, calls one of its callbacks, or belongs to
-    // a transcoder that it waits for.
+    bool IsCallingClient() const { return CClientCall::GetCaller() == m_pCallbacks.p; } // on this thread
+    // Returns at once where the run waits for this thread, which is its own, calls the client, or belongs to a
+    // transcoder that it waits for.
     void WaitForEnd();
     void End(); // also leaves the thread
+    // True when a client releases it while the run calls the client: the run stops then, and releases it at its end.
+    bool TakesLastReference(IUnknown* pTranscoder);
 
 private:
     enum class State
@@ -52,5 +56,6 @@ private:
     State m_state = State::Idle;
     std::thread m_thread;
     std::shared_future<void> m_end; // the thread has raised its last event
-    CWindowsEvent m_stop{false, true};
+    std::shared_ptr<CComPtr<IUnknown>> m_pLastReference;
+    const std::shared_ptr<CWindowsEvent> m_pStop = std::make_shared<CWindowsEvent>(false, true);
 };

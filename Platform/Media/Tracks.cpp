@@ -150,6 +150,13 @@ private:
     void ThreadMain()
     {
         SetThreadName("picture encoder");
+        const HRESULT hr = Guarded([this] { return EncodeAll(); });
+        m_encoder.Close();
+        m_result = FAILED(hr) ? hr : S_OK;
+        m_queue.DropData(); // nobody waits for this thread any more
+    }
+    HRESULT EncodeAll()
+    {
         HRESULT hr = S_OK;
         bool hasEnded = false;
         for (FlowItem item; SUCCEEDED(hr) && !hasEnded && m_queue.Pop(&item); item = {})
@@ -162,9 +169,7 @@ private:
         // Broken off: encoders hold back seconds of pictures, which may take long.
         if (SUCCEEDED(hr) && !hasEnded && SUCCEEDED(m_encoder.Put(nullptr, MediaTimeBase)))
             hr = WriteReady(std::chrono::steady_clock::now() + PatienceAtBreak);
-        m_encoder.Close();
-        m_result = FAILED(hr) ? hr : S_OK;
-        m_queue.DropData(); // nobody waits for this thread any more
+        return hr;
     }
     HRESULT WriteReady(std::chrono::steady_clock::time_point deadline)
     {

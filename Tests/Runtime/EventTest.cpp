@@ -42,6 +42,7 @@ TEST(NamedEvents, ReachEveryHandlerWithItsContext)
     ASSERT_EQ(manager.Subscribe(first, context, &firstSubscription), S_OK);
     ASSERT_EQ(manager.Subscribe(second, nullptr, &secondSubscription), S_OK);
     secondSubscription = nullptr; // released, still subscribed
+    first->then = [] { throw std::runtime_error("the client's own"); };
     EXPECT_EQ(manager.RaiseNamedEvent(L"started"), S_OK);
     EXPECT_EQ(first->last, L"started");
     EXPECT_TRUE(context->GetUnknown() == first->context.p);

@@ -321,6 +321,20 @@ TEST(JobEngine, TheLastReleaseEndsTheRun)
     EXPECT_EQ(recorder->Take(), (Events{L"Started", L"Item.Completed", L"Aborted", L"Completed"}));
 }
 
+TEST(JobEngine, TheLastReleaseMayComeFromAHandlerBetweenJobs)
+{
+    IKMTranscoder* const transcoder = MakeTranscoder({{}, {}}).Detach();
+    const auto recorder = Record(transcoder);
+    recorder->then = [&](const std::wstring& event) {
+        if (event == L"Item.Completed")
+            transcoder->Release();
+    };
+    Events events;
+    ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
+    WaitForEnd(recorder, &events);
+    EXPECT_EQ(events, (Events{L"Started", L"Item.Completed", L"Aborted", L"Completed"}));
+}
+
 TEST(JobEngine, TellsWhenItCanPause)
 {
     const Transcoder transcoder = MakeTranscoder({});

@@ -32,6 +32,8 @@ struct ClientStream : CForwardingStream
         if (writesLeft == 0 || (wasRead && writesLeftForTags-- <= 0))
             return STG_E_WRITEFAULT;
         --writesLeft;
+        if (onWrite)
+            onWrite();
         return file->Write(buffer, std::min(size, mostAtOnce), written);
     }
     HRESULT Seek(LARGE_INTEGER move, DWORD origin, ULARGE_INTEGER* position) override
@@ -44,6 +46,7 @@ struct ClientStream : CForwardingStream
     ULONG mostAtOnce = 700;
     int writesLeft = INT_MAX, writesLeftForTags = INT_MAX;
     bool canSeek = true, canCut = true, wasRead = false;
+    std::function<void()> onWrite;
 };
 
 class StreamTargets : public testing::Test
@@ -139,5 +142,40 @@ TEST_F(StreamTargets, FailWhereTheyWouldHoldSomethingElse)
     Prepare(KMT_PROFILETYPE_AUDIO_MP3, 0);
     stream.writesLeftForTags = 6;
     EXPECT_EQ(Run(), "Failed 10") << "the sound is half moved";
+}
+
+TEST_F(StreamTargets, MayThrowOrEndTheJobWhereTheyAreWritten)
+{
+    for (const wchar_t* const type :
+         {KMT_PROFILETYPE_AUDIO_MP3, KMT_PROFILETYPE_AUDIO_APE, KMT_PROFILETYPE_KAVODIGITAL_GENERIC})
+    {
+        SCOPED_TRACE(Utf8FromWide(type));
+        Prepare(type, 0);
+        stream.onWrite = [writes = 0]() mutable {
+            if (++writes > 2) // on the encoder's thread
+                throw std::runtime_error("the client's own");
+        };
+        EXPECT_EQ(Run(), "Failed 10");
+
+        Prepare(type, 0);
+        stream.onWrite = [this] { conversions->Cancel(); };
+        EXPECT_EQ(Run(), "Aborted");
+
+        Prepare(type, 0);
+        std::atomic<bool> isReleased = false;
+        stream.onWrite = [&] {
+            if (!isReleased)
+                conversions->transcoder = nullptr;
+            isReleased = true;
+        };
+        const CComPtr<IKMTranscoderProgress> jobs = conversions->AllJobs();
+        conversions->Start();
+        EXPECT_TRUE(Eventually([&] { return isReleased && HasEnded(jobs); }));
+        EXPECT_EQ(StateOf(jobs), TranscoderJobState_Aborted);
+
+        Prepare(type, 0);
+        stream.onWrite = [] { std::exit(EXIT_SUCCESS); };
+        EXPECT_EXIT(Run(), testing::ExitedWithCode(EXIT_SUCCESS), "");
+    }
 }
 } // namespace
