@@ -6,6 +6,7 @@
 #include "KMTTranscoder/Options/ValueOptions.h"
 #include "KMTTranscoder/Realtime/SourcePins.h"
 
+#include <WorkInProgress.h>
 #include <comutils.h>
 
 #include <iterator>
@@ -284,12 +285,18 @@ LONG CKMTTranscoderDirectShowDefaultSession::HandleEventsUntilStopped()
     LONG_PTR graphEvent = 0;
     if (!pEvents || FAILED(pEvents->GetEventHandle(&graphEvent)) || !graphEvent)
         return 0;
+    const WorkInProgress work([this] {
+        m_stopEvent.Set();
+        return true;
+    });
     const HANDLE handles[] = {reinterpret_cast<HANDLE>(graphEvent), m_stopEvent.GetHandle()};
     while (WaitForMultipleObjects(std::size(handles), handles, FALSE, INFINITE) == WAIT_OBJECT_0)
     {
         const std::lock_guard lock(m_lock);
         HandleEvents();
     }
+    const std::lock_guard lock(m_lock);
+    EndRun(E_ABORT);
     return 0;
 }
 

@@ -2,6 +2,7 @@
 
 #include "Runtime/KMRuntimeLogger.h"
 
+#include <WorkInProgress.h>
 #include <objbase.h>
 
 #include <map>
@@ -62,9 +63,13 @@ void CTranscoderRun::Start(std::function<void()> body)
     const std::lock_guard lock(m_lock);
     m_end = end.get_future().share();
     m_pLastReference = std::make_shared<CComPtr<IUnknown>>();
-    m_thread = std::thread([pCallbacks = m_pCallbacks, pLastReference = m_pLastReference, body = std::move(body),
-                            end = std::move(end)]() mutable {
+    m_thread = std::thread([pCallbacks = m_pCallbacks, pStop = m_pStop, pLastReference = m_pLastReference,
+                            body = std::move(body), end = std::move(end)]() mutable {
         const CClientCall call(pCallbacks);
+        const WorkInProgress work([&] {
+            pStop->Set();
+            return CClientCall::GetCaller() != pCallbacks.p;
+        });
         CoInitializeEx(nullptr, COINIT_MULTITHREADED);
         body(); // the transcoder may be gone
         pLastReference->Release();

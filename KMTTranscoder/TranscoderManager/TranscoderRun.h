@@ -11,7 +11,8 @@
 #include <mutex>
 #include <thread>
 
-// The thread holds no reference to the transcoder, which calls End before it is gone.
+// The thread holds no reference to the transcoder, which calls End before it is gone. The end of the process stops it
+// as a client does.
 class CTranscoderRun
 {
 public:

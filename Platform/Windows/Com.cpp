@@ -2,6 +2,7 @@
 #include "Modules.h"
 
 #include <ClassTable.h>
+#include <WorkInProgress.h>
 
 #include <algorithm>
 #include <map>
@@ -208,6 +209,7 @@ HRESULT CoRevokeClassObject(DWORD cookie)
 
 HRESULT CoGetClassObject(REFCLSID clsid, DWORD context, void* server, REFIID id, void** out)
 {
+    const WorkInProgress work; // from the first one on, the end of the process is watched
     if (!out)
         return E_POINTER;
     *out = nullptr;

@@ -1,9 +1,9 @@
 #include "Tags.h"
 
 #include "MovieTags.h"
-#include "Windows/StaticObjects.h"
 
 #include <KavoMetaDataErrors.h>
+#include <WorkInProgress.h>
 #include <atlbase.h>
 
 #include <aifffile.h>
@@ -231,6 +231,17 @@ struct RiffTexts : TagLib::RIFF::Info::StringHandler
 };
 const RiffTexts riffTexts;
 
+// TagLib makes tables at its first use, without a lock. So that is here, while the library is loaded; the end of the
+// process then also destroys them after our work.
+template <class Tag> bool UseTables()
+{
+    Tag tag;
+    tag.setTitle("text");
+    return tag.setProperties(tag.properties()).isEmpty();
+}
+const bool hasTables =
+    UseTables<TagLib::ID3v2::Tag>() && UseTables<TagLib::MP4::Tag>() && UseTables<TagLib::ASF::Tag>();
+
 using FilePtr = std::unique_ptr<TagLib::File>;
 
 // Null for a file that TagLib would damage: it doesn't know the large sizes of long WAVE files.
@@ -394,8 +405,8 @@ template <class Function> HRESULT UseTags(IStream* stream, const Media::MediaFac
     });
     if (format == std::end(Formats))
         return HRESULT_FROM_WIN32(ERROR_UNSUPPORTED_TYPE);
-    const auto use = UseForeignObjects(); // those of TagLib
-    if (!use)
+    const WorkInProgress work;
+    if (work.IsTooLate())
         return E_ABORT;
     StreamFile bytes(stream);
     const FilePtr file = format->open(&bytes);

@@ -227,18 +227,27 @@ TEST_F(Sessions, BadInputIsRefused)
     EXPECT_LT(client.Start(late.starter).result, 0);
 }
 
-TEST_F(Sessions, StreamsAndJobsRunToTheLastMomentOfTheProcess)
+TEST_F(Sessions, TheEndOfTheProcessStopsThemAndItsJobs)
 {
-    const std::string song = Scales::MakeSong(folder, 4);
+    const std::string song = Scales::MakeSong(folder, 20), film = Scales::MakeFilm(folder, 20);
     const auto endAtWork = [&] {
-        Viewer viewer = client.Start(song, Mp3);
+        Viewer unread = client.Start(film, AvcTs), read = client.Start(song, Mp3);
+        std::thread([&] {
+            while (!read.Read(1000).empty())
+                ;
+        }).detach();
+        Conversions files, list(KMT_TRANSCODERID_LIST);
+        EXPECT_EQ(files.Add(WideFromUtf8(film), KMT_PROFILETYPE_KAVODIGITAL_GENERIC, folder.WidePath("file.mp4"),
+                            {{L"KMT.VideoProperty.Encoding", L"Encoding.Video.Hevc"}}),
+                  S_OK);
+        EXPECT_EQ(list.Add(WideFromUtf8(song), KMT_PROFILETYPE_AUDIO_APE, folder.WidePath("list.ape")), S_OK);
+        files.Start();
+        list.Start();
+        files.WaitForProgress();
         ExitWith([&] {
-            Conversions job;
-            // The tags' library has static objects for this format.
-            job.Add(WideFromUtf8(song), KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, folder.WidePath("copy"));
-            const bool isDone = job.Run() == std::vector<std::string>{"Finished"};
-            Scales::ExpectRest(viewer.Save(folder.Path("rest")), 0, 4, false);
-            return isDone && !testing::Test::HasFailure() ? EXIT_SUCCESS : EXIT_FAILURE;
+            const bool isQuiet = ProcessState::Settled().threads == 1;
+            const bool isTidy = !std::filesystem::exists(folder.Path("file.mp4"));
+            return isQuiet && isTidy && !HasFailure() ? EXIT_SUCCESS : EXIT_FAILURE;
         });
     };
     EXPECT_EXIT(endAtWork(), testing::ExitedWithCode(EXIT_SUCCESS), "");

@@ -1,0 +1,72 @@
+#include <WorkInProgress.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdlib>
+#include <map>
+#include <mutex>
+#include <pthread.h>
+#include <thread>
+#include <utility>
+
+namespace
+{
+constexpr std::chrono::seconds Patience{10}; // encoders take their time, and a client's function may never return
+
+std::mutex lock;
+std::condition_variable changed;
+struct Work
+{
+    std::function<bool()> stop;
+    std::thread::id thread;
+};
+std::map<const WorkInProgress*, Work> all;
+bool isEnding = false;
+thread_local int depth = 0; // of work within work
+
+// At the latest when the libraries have their end.
+[[gnu::destructor]] void EndProcess()
+{
+    std::unique_lock guard(lock);
+    if (std::exchange(isEnding, true))
+        return;
+    std::erase_if(all, [](const auto& entry) {
+        const auto& [stop, thread] = entry.second;
+        return !stop() || thread == std::this_thread::get_id();
+    });
+    changed.wait_for(guard, Patience, [] { return all.empty(); });
+}
+
+// A forked process has none of the threads.
+const int whenForked = pthread_atfork([] { lock.lock(); }, [] { lock.unlock(); },
+                                      [] {
+                                          all.clear();
+                                          lock.unlock();
+                                      });
+} // namespace
+
+bool IsProcessEnding()
+{
+    const std::lock_guard guard(lock);
+    return isEnding;
+}
+
+WorkInProgress::WorkInProgress(std::function<bool()> stop)
+{
+    // `exit` goes backwards, so it comes to this before it destroys what was there already, such as the client's
+    // objects.
+    [[maybe_unused]] static const int registration = on_exit([](int, void*) { EndProcess(); }, nullptr);
+    const std::lock_guard guard(lock);
+    m_isTooLate = depth++ == 0 && isEnding;
+    if (m_isTooLate)
+        stop();
+    all[this] = {std::move(stop), std::this_thread::get_id()};
+}
+
+WorkInProgress::~WorkInProgress()
+{
+    --depth;
+    const std::lock_guard guard(lock);
+    all.erase(this);
+    changed.notify_all();
+}
