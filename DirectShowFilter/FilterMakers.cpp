@@ -24,17 +24,9 @@ HRESULT MakeMediaDetectRenderer(IUnknown** out)
     return Make(CKaMediaDetectRenderer::CreateMediaDetectRenderer, out);
 }
 
-const struct FilterMakers
+const struct FilterMakers : CustomFilterMakers
 {
-    FilterMakers()
-    {
-        RegisterCustomFileWriterMaker(MakeFileWriter);
-        RegisterMediaDetectMaker(MakeMediaDetectRenderer);
-    }
-    ~FilterMakers()
-    {
-        RegisterCustomFileWriterMaker(nullptr);
-        RegisterMediaDetectMaker(nullptr);
-    }
+    FilterMakers() : CustomFilterMakers{MakeFileWriter, MakeMediaDetectRenderer} { AddCustomFilterMakers(this); }
+    ~FilterMakers() { RemoveCustomFilterMakers(this); }
 } filterMakers;
 } // namespace

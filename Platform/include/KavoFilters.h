@@ -627,9 +627,13 @@ struct IKMPCCustomFilterFactory : IUnknown
     virtual HRESULT CreateTvDemultiplexer(IUnknown** out) = 0;
     virtual HRESULT CreateAiffPackager(IUnknown** out) = 0;
 };
-// The engine brings two of these filters itself and hands their makers in (null takes them back).
+// The engine brings two of these filters itself. Of several copies of the engine in one process the newest makes them.
 using CustomFilterMaker = HRESULT (*)(IUnknown** out);
-void RegisterCustomFileWriterMaker(CustomFilterMaker maker);
-void RegisterMediaDetectMaker(CustomFilterMaker maker);
+struct CustomFilterMakers
+{
+    CustomFilterMaker fileWriter = nullptr, mediaDetect = nullptr;
+};
+void AddCustomFilterMakers(const CustomFilterMakers* makers);
+void RemoveCustomFilterMakers(const CustomFilterMakers* makers);
 inline constexpr CLSID CLSID_MediaDetectRenderer = "{3EBFF946-23E1-43FC-8E92-FB2F24180D99}"_guid;
 inline constexpr CLSID CLSID_NullRenderer = "{C1F400A4-3F08-11D3-9F0B-006008039E37}"_guid;

@@ -6,9 +6,19 @@
 #include <ClassTable.h>
 #include <KavoFilters.h>
 
+#include <mutex>
+#include <vector>
+
 namespace
 {
-std::atomic<CustomFilterMaker> fileWriterMaker{nullptr}, mediaDetectMaker{nullptr};
+std::mutex makersLock;
+std::vector<const CustomFilterMakers*> makers; // the newest is the last
+
+CustomFilterMakers GetMakers()
+{
+    const std::lock_guard lock(makersLock);
+    return makers.empty() ? CustomFilterMakers{} : *makers.back();
+}
 
 HRESULT Make(CustomFilterMaker maker, IUnknown** out)
 {
@@ -25,8 +35,8 @@ public:
     COM_INTERFACE_ENTRY(IKMPCCustomFilterFactory)
     END_COM_MAP()
 
-    HRESULT CreateCustomFileWriterFilter(IUnknown** out) override { return Make(fileWriterMaker, out); }
-    HRESULT CreateMediaDetectFilter(IUnknown** out) override { return Make(mediaDetectMaker, out); }
+    HRESULT CreateCustomFileWriterFilter(IUnknown** out) override { return Make(GetMakers().fileWriter, out); }
+    HRESULT CreateMediaDetectFilter(IUnknown** out) override { return Make(GetMakers().mediaDetect, out); }
     HRESULT CreateAdtsPackager(IUnknown** out) override { return Make(Media::CreateAdtsPackager, out); }
     HRESULT CreateWavePackager(IUnknown** out) override { return Make(Media::CreateWavePackager, out); }
     HRESULT CreateMultipleAudioSource(IUnknown** out) override { return Make(Media::CreateLpcmSource, out); }
@@ -39,11 +49,13 @@ const ClassRegistration registration(ClassEntry{CLSID_KMPCCustomFilterFactory, C
                                                 L"Custom filter factory"});
 } // namespace
 
-void RegisterCustomFileWriterMaker(CustomFilterMaker maker)
+void AddCustomFilterMakers(const CustomFilterMakers* added)
 {
-    fileWriterMaker = maker;
+    const std::lock_guard lock(makersLock);
+    makers.push_back(added);
 }
-void RegisterMediaDetectMaker(CustomFilterMaker maker)
+void RemoveCustomFilterMakers(const CustomFilterMakers* removed)
 {
-    mediaDetectMaker = maker;
+    const std::lock_guard lock(makersLock);
+    std::erase(makers, removed);
 }

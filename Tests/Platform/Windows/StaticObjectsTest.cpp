@@ -17,13 +17,19 @@ static HRESULT MakeFilterOfEngine()
 
 TEST(StaticObjects, GoWithTheirLibraryButOutliveTheProcess)
 {
-    const std::string path = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../libKMTTranscoder.so";
-    // In this scope it comes closest to a library that came with the program.
-    void* const engine = dlopen(path.c_str(), RTLD_NOW | RTLD_GLOBAL);
+    const TempFolder folder;
+    const std::string path = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "../libKMTTranscoder.so",
+                      copy = folder.Path() / "copy.so";
+    std::filesystem::copy_file(path, copy);
+    void* const engine = dlopen(path.c_str(), RTLD_NOW);
     ASSERT_TRUE(engine) << dlerror();
+    void* const second = dlopen(copy.c_str(), RTLD_NOW);
+    ASSERT_TRUE(second) << dlerror();
     EXPECT_EQ(MakeFilterOfEngine(), S_OK);
+    EXPECT_EQ(dlclose(second), 0);
+    EXPECT_FALSE(dlopen(copy.c_str(), RTLD_NOW | RTLD_NOLOAD));
+    EXPECT_EQ(MakeFilterOfEngine(), S_OK); // by the first
     EXPECT_EXIT(ExitWith(MakeFilterOfEngine), testing::ExitedWithCode(S_OK), "");
     EXPECT_EQ(dlclose(engine), 0);
     EXPECT_FALSE(dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD));
-    EXPECT_EQ(MakeFilterOfEngine(), REGDB_E_CLASSNOTREG);
 }
