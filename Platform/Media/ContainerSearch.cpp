@@ -72,6 +72,36 @@ std::vector<ByteRange> FindTagsInChunks(IByteReader* bytes)
     return tags;
 }
 
+// FLAC files have texts in a block of their own. The library compares each with all others.
+std::vector<ByteRange> FindOverfullTexts(IByteReader* bytes)
+{
+    constexpr int HeaderSize = 4, MostBlocks = 1000, Texts = 4, IsLast = 0x80, KindBits = 0x7F;
+    constexpr uint32_t MostTexts = 10'000;
+    std::vector<ByteRange> overfull;
+    int64_t position = HeaderSize;
+    if (ReadBytes(bytes, 0, HeaderSize) != "fLaC")
+        return overfull;
+    for (int i = 0; i < MostBlocks; ++i)
+    {
+        const std::string header = ReadBytes(bytes, position, HeaderSize);
+        if (header.size() < HeaderSize)
+            break;
+        const ByteRange block{position + HeaderSize, position + HeaderSize + AV_RB24(header.data() + 1)};
+        if ((header[0] & KindBits) == Texts)
+        {
+            const std::string writer = ReadBytes(bytes, block.begin, 4);
+            const std::string count =
+                writer.size() < 4 ? writer : ReadBytes(bytes, block.begin + 4 + AV_RL32(writer.data()), 4);
+            if (count.size() == 4 && AV_RL32(count.data()) > MostTexts)
+                overfull.push_back(block);
+        }
+        if (header[0] & IsLast)
+            break;
+        position = block.end;
+    }
+    return overfull;
+}
+
 // The mark, followed by the head of the stream's description.
 size_t FindFlac(std::string_view data)
 {
@@ -126,6 +156,7 @@ std::vector<ByteRange> FindOverfullTags(IByteReader* bytes)
         return ++count <= MostTags &&
                !IsOverfullTag(ReadBytes(bytes, tag.begin, static_cast<ULONG>(std::max<int64_t>(0, size))));
     });
+    std::ranges::move(FindOverfullTexts(bytes), std::back_inserter(tags));
     return tags;
 }
 } // namespace Media

@@ -11,6 +11,21 @@ namespace Media
 namespace
 {
 constexpr size_t MostUnpacked = 1 << 20; // of a tag
+constexpr size_t MostFrames = 10'000;
+
+// Small frames have the same size in all versions, and only of small ones a tag can hold so many.
+bool HasTooManyFrames(std::string_view tag, size_t nameSize, size_t sizeEnd, size_t headSize)
+{
+    size_t count = 0;
+    for (size_t at = 0; at + headSize < tag.size() && tag[at] && count <= MostFrames; ++count)
+    {
+        size_t size = 0;
+        for (const char byte : tag.substr(at + nameSize, sizeEnd - nameSize))
+            size = size << 8 | static_cast<unsigned char>(byte);
+        at += headSize + size;
+    }
+    return count > MostFrames;
+}
 
 size_t CountUnpacked(std::string_view zipped, size_t most)
 {
@@ -61,7 +76,7 @@ bool HasOverfullFrames(std::string_view tag)
 
 bool IsOverfullTag(std::string_view tag)
 {
-    if (HasOverfullFrames(tag))
+    if (HasTooManyFrames(tag, 4, 8, 10) || HasTooManyFrames(tag, 3, 6, 6) || HasOverfullFrames(tag))
         return true;
     // Some writers put a zero behind each byte that looks like the beginning of sound.
     if (tag.find(std::string_view("\xFF\0", 2)) == tag.npos)

@@ -1,5 +1,6 @@
-// ID3 tags can be made to hurt: zipped texts and pictures, of which some kilobytes make gigabytes, and chapters within
-// chapters without an end. The libraries follow them all.
+// ID3 tags can be made to hurt: zipped texts and pictures, of which some kilobytes make gigabytes, chapters within
+// chapters without an end, and hundreds of thousands of frames, each of which is compared with all others. The libraries
+// follow them all.
 #pragma once
 
 #include <string_view>

@@ -223,6 +223,7 @@ Input& Input::operator=(Input&& other) noexcept
     m_context = std::exchange(other.m_context, nullptr);
     m_head = other.m_head;
     m_isWhole = other.m_isWhole;
+    m_hasOverfullTags = other.m_hasOverfullTags;
     return *this;
 }
 
@@ -256,7 +257,9 @@ HRESULT Input::Open(IByteReader* reader, REFCLSID component)
         return hr;
     }
     m_reader = reader;
-    m_io = OpenReaderIo(reader, FindOverfullTags(reader));
+    std::vector<ByteRange> overfull = FindOverfullTags(reader);
+    m_hasOverfullTags = !overfull.empty();
+    m_io = OpenReaderIo(reader, std::move(overfull));
     const FoundContainer container = SearchContainer(m_io.get(), reader);
     options.Set("skip_initial_bytes", container.junk);
     return OpenContainer(container.format, options);

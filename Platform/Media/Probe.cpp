@@ -498,6 +498,7 @@ MediaFacts DescribeMedia(const Input& input)
     // From the bitrate, or from the last part of a file that may have several.
     facts.isDurationGuess =
         input->duration_estimation_method != AVFMT_DURATION_FROM_STREAM || input->iformat->flags & AVFMT_TS_DISCONT;
+    facts.hasEndlessTexts = input.HasOverfullTags();
     TakeTags(input->metadata, facts);
     for (unsigned i = 0; i < input->nb_streams; ++i)
     {

@@ -394,10 +394,14 @@ TEST_F(MetaDataLibrary, LeavesOutOverfullTags)
     for (size_t depth = 20'000; depth > 0; --depth)
         chapters += "CHAP" + Number(28 * depth - 10, 7) + std::string(2, '\0') + "c" + std::string(17, '\0');
 
+    std::string texts;
+    for (int i = 0; i < 20'000; ++i)
+        texts += "TIT2" + Number(2, 7) + std::string("\0\0\0x", 4);
+
     folder.Make("a.mp3", std::string(Tone) + "-id3v2_version 0 -write_id3v1 0");
     folder.Make("a.wav", Tone);
     folder.Make("a.aiff", Tone);
-    for (const std::string& frames : {title, chapters})
+    for (const std::string& frames : {title, chapters, texts})
     {
         const std::string tag = std::string("ID3\4\0\0", 6) + Number(frames.size(), 7) + frames;
         for (const char* const name : {"a.mp3", "a.aiff", "a.wav"})
