@@ -10,12 +10,14 @@ namespace
 {
 constexpr REFERENCE_TIME LeastShake = 20'000; // what containers that count in milliseconds make of an even rate
 constexpr int ShakenFor = 100;
+constexpr double AlmostOne = 0.9; // place: where a picture is missing, its place stays one of the picture before it
 constexpr REFERENCE_TIME LongStill = 10'000'000; // isn't kept until the next picture comes
 } // namespace
 
 EvenPictures::EvenPictures(AVRational rate, REFERENCE_TIME origin, AVRational sourceRate)
     : m_onePicture(av_inv_q(rate)), m_origin(origin),
-      m_step(sourceRate.num > 0 ? ToMediaTime(1, av_inv_q(sourceRate)) : 0)
+      m_step(sourceRate.num > 0 ? ToMediaTime(1, av_inv_q(sourceRate)) : 0),
+      m_isFaster(sourceRate.num > 0 && av_q2d(sourceRate) > 1.1 * av_q2d(rate))
 {
 }
 
@@ -30,18 +32,20 @@ int64_t EvenPictures::FindPlace(REFERENCE_TIME start)
     {
         const REFERENCE_TIME before = std::exchange(m_step, start - m_latest);
         const bool isEven = !before || std::abs(m_step - before) < LeastShake;
-        m_shaken = isEven ? std::max(0, m_shaken - 1) : ShakenFor;
+        m_shaken = isEven || m_isFaster ? std::max(0, m_shaken - 1) : ShakenFor;
     }
     m_latest = start;
-    const int64_t place = std::max(ToPlace(start), m_place);
-    const REFERENCE_TIME wait = m_origin + ToMediaTime(place + 1, m_onePicture) - start;
-    const bool waits = place == m_place && m_shaken && wait < ToMediaTime(1, m_onePicture);
-    return m_place = place + waits;
+    // The next place, where that is near enough.
+    const double length = ToMediaTime(1, m_onePicture);
+    const double distance = (start - m_origin) / length - (m_place + 1);
+    const bool isNear = m_shaken && m_place >= 0 && distance > -1 && distance < AlmostOne;
+    return m_place = isNear ? m_place + 1 : std::max(ToPlace(start), m_place);
 }
 
 void EvenPictures::Put(FramePtr picture, AVRational timeBase, bool hasFields)
 {
-    const REFERENCE_TIME start = ToMediaTime(picture->pts, timeBase), length = ToMediaTime(Duration(*picture), timeBase);
+    const REFERENCE_TIME start = ToMediaTime(picture->pts, timeBase),
+                         length = ToMediaTime(Duration(*picture), timeBase);
     m_until = FindPlace(start);
     m_next = std::move(picture);
     m_nextUntil = length > LongStill ? ToPlace(start + length) : m_until;

@@ -26,6 +26,7 @@ private:
     const AVRational m_onePicture;
     const REFERENCE_TIME m_origin;
     REFERENCE_TIME m_latest = NoMediaTime, m_step = 0; // start of the latest picture, and how far it was from the last
+    const bool m_isFaster;                             // the source: some pictures have no place anyway
     int m_shaken = 0;                                  // so many pictures more count as uneven
 
     FramePtr m_standing, m_next;

@@ -312,7 +312,9 @@ void FileMuxer::KeepInOrder(AVPacket& packet, Track& track)
     if (m_latest != NoMediaTime && packet.dts < FromMediaTime(m_latest, timeBase))
     {
         packet.dts = std::max(FromMediaTime(m_latest, timeBase), track.latest + 1);
-        packet.pts = std::max(packet.pts, packet.dts);
+        const int64_t shift = std::max<int64_t>(0, packet.dts - packet.pts);
+        packet.pts += shift;
+        packet.duration = std::max<int64_t>(0, packet.duration - shift);
     }
     track.latest = packet.dts;
     m_latest = std::max(m_latest, ToMediaTime(packet.dts, timeBase));

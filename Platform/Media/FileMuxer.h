@@ -64,8 +64,8 @@ private:
     Dictionary m_options;
     std::function<IoPtr()> m_readBack;
     bool m_hasHeader = false;
-    std::deque<Track> m_tracks; // by the stream's number
-    size_t m_bytes = 0;          // that wait
+    std::deque<Track> m_tracks;            // by the stream's number
+    size_t m_bytes = 0;                    // that wait
     REFERENCE_TIME m_latest = NoMediaTime; // dts in the file
     REFERENCE_TIME m_end = 0;              // of the last picture or sound
     bool m_isByClock = false;

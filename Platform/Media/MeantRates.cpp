@@ -9,8 +9,9 @@ namespace Media
 {
 namespace
 {
-constexpr AVRational UsualRates[] = {{10, 1}, {12, 1}, {25, 2},       {15, 1}, {20, 1}, {24000, 1001}, {24, 1},       {25, 1},
-                                     {30000, 1001}, {30, 1}, {48, 1}, {50, 1}, {60000, 1001}, {60, 1}, {120, 1}};
+constexpr AVRational UsualRates[] = {{10, 1},       {12, 1}, {25, 2},       {15, 1},       {20, 1},
+                                     {24000, 1001}, {24, 1}, {25, 1},       {30000, 1001}, {30, 1},
+                                     {48, 1},       {50, 1}, {60000, 1001}, {60, 1},       {120, 1}};
 constexpr int FewestPictures = 20, MostPictures = 300; // to be looked at
 constexpr double SlowestRate = 5;                      // slideshows have none
 
@@ -50,7 +51,8 @@ std::vector<int64_t> ReadSteps(Input& file, int index)
 double GetUsualStep(const std::vector<int64_t>& steps)
 {
     const int64_t middle = steps[steps.size() / 2];
-    const auto begin = std::ranges::upper_bound(steps, middle / 2), end = std::ranges::lower_bound(steps, 3 * middle / 2);
+    const auto begin = std::ranges::upper_bound(steps, middle / 2),
+               end = std::ranges::lower_bound(steps, 3 * middle / 2);
     return static_cast<double>(std::accumulate(begin, end, int64_t{0})) / static_cast<double>(end - begin);
 }
 } // namespace
@@ -65,7 +67,8 @@ void FindMeantRates(Input& file, IByteReader* reader, REFCLSID component)
         const std::vector<int64_t> steps = ReadSteps(again, stream->index);
         if (steps.size() < FewestPictures || steps.front() <= 0 || steps.back() - steps.front() <= 1) // it is even
             continue;
-        if (const AVRational meant = FindUsualRate(1 / (GetUsualStep(steps) * av_q2d(stream->time_base)), 0.05); meant.num)
+        if (const AVRational meant = FindUsualRate(1 / (GetUsualStep(steps) * av_q2d(stream->time_base)), 0.05);
+            meant.num)
             stream->r_frame_rate = meant;
     }
 }

@@ -188,6 +188,8 @@ HRESULT CMediaInput::Receive(IMediaSample* sample)
             return S_FALSE;
         }
         const REFERENCE_TIME start = item.unit.Start();
+        if (!m_options.decodes && item.unit.packet && !item.unit.packet->size) // it only tells a time
+            return S_OK;
         if (!m_options.decodes && start != NoMediaTime && start < 0 && item.unit.End() <= 0 &&
             !(m_options.runUp && IsRunUp(start)))
             return S_OK;

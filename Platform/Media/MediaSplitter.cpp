@@ -1,4 +1,5 @@
 #include "Media/MediaSplitter.h"
+#include "Media/Library.h"
 #include "Media/LibraryTypes.h"
 #include "Media/MediaInput.h"
 
@@ -174,7 +175,8 @@ void CSplitterOutput::State::ThreadMain(REFERENCE_TIME start)
             pin.DeliverNewSegment(item.start, item.stop, item.rate);
         else if (item.kind == FlowItem::End)
             pin.DeliverEndOfStream();
-        else
+        else if (item.unit.frame || !Media::IsEmpty(*item.unit.packet) ||
+                 dynamic_cast<CMediaInput*>(pin.GetConnected())) // others don't know empty ones
         {
             const REFERENCE_TIME time = item.unit.Start();
             CComPtr<IMediaSample> sample;

@@ -40,7 +40,7 @@ struct PictureFormat
     AVRational timeBase = MediaTimeBase;
     AVFieldOrder fieldOrder = AV_FIELD_PROGRESSIVE;
     PictureColors colors;
-    bool isFullRange = false; // planes that use all values, though their format doesn't say so
+    bool isFullRange = false;     // planes that use all values, though their format doesn't say so
     AVRational averageRate{0, 1}; // of a film whose pictures come unevenly
 
     bool HasFields() const { return fieldOrder != AV_FIELD_PROGRESSIVE; }

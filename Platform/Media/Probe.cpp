@@ -292,8 +292,8 @@ LONGLONG GetToldDuration(const Input& input, const AVStream& stream)
     return duration;
 }
 
-// In microseconds. Of FLV files that don't tell it the library takes the last time for it, and what was saved from a live
-// stream begins hours behind 0.
+// In microseconds. Of FLV files that don't tell it the library takes the last time for it, and what was saved from a
+// live stream begins hours behind 0.
 int64_t GetDuration(const Input& input)
 {
     const bool beginsLate = av_match_name("flv", input->iformat->name) && input->start_time > AV_TIME_BASE &&

@@ -96,7 +96,7 @@ private:
     AVRational m_ticks{0, 1};                       // of the times given out; 0: the rate isn't known
     int64_t m_field = 0;                            // half a picture, in ticks
     int64_t m_latestShown = AV_NOPTS_VALUE;         // time of the latest one shown, in ticks
-    MediaUnit m_standing; // the latest one that is ready: the next one tells how long it stands
+    MediaUnit m_standing;                 // the latest one that is ready: the next one tells how long it stands
     bool m_isRest = false;                // part of it was given out
     REFERENCE_TIME m_pause = NoMediaTime; // up to there nothing comes behind it
     // Far behind the one before: when the next ones turn back, their times were damaged.

@@ -114,7 +114,8 @@ public:
             hr = m_encoder.Open(usual, plan.result);
         }
         if (SUCCEEDED(hr))
-            hr = target.AddStream(m_encoder.Codec(), m_encoder.TimeBase(), plan.code, {}, &m_stream, plan.result.frameRate);
+            hr = target.AddStream(m_encoder.Codec(), m_encoder.TimeBase(), plan.code, {}, &m_stream,
+                                  plan.result.frameRate);
         if (FAILED(hr))
             AtlThrow(hr);
         if (plan.encoder.hasFixedRate)

@@ -48,7 +48,7 @@ public:
     HRESULT AddStream(const AVCodecParameters& parameters, AVRational timeBase, const TrackTexts& texts, int* stream,
                       AVRational frameRate = {0, 1});
     HRESULT Write(int stream, PacketPtr packet, AVRational timeBase);
-    HRESULT End(int stream); // the other ones needn't wait for it
+    HRESULT End(int stream);     // the other ones needn't wait for it
     bool BeginsAtZero() const;   // the file holds no negative times
     bool CountsPictures() const; // instead of giving them times
     // Where pictures are counted the first one moves to a whole count, and all sound with it. NoMediaTime: not known

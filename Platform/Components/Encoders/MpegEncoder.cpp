@@ -198,9 +198,9 @@ protected:
         const REFERENCE_TIME start = ToMediaTime(picture->pts, timeBase);
         if (const HRESULT hr = m_pictures ? S_OK : Begin(*picture, start); FAILED(hr))
             return hr;
-        m_end = start + (Duration(*picture) > 0
-                             ? ToMediaTime(Duration(*picture), timeBase)
-                             : ToMediaTime(1, av_inv_q(m_sourceRate.num > 0 ? m_sourceRate : Rate())));
+        m_end =
+            start + (Duration(*picture) > 0 ? ToMediaTime(Duration(*picture), timeBase)
+                                            : ToMediaTime(1, av_inv_q(m_sourceRate.num > 0 ? m_sourceRate : Rate())));
         const LONG signal = m_plan.params.signal;
         const bool hasFields = IsInterlaced(*picture) && signal != Signal_Progressive;
         if (signal != Signal_OfPictures)

@@ -44,8 +44,7 @@ void ClockedMuxer::Require(HRESULT hr)
 
 AVStream& ClockedMuxer::AddPictureStream(const MediaStream& pictures)
 {
-    Require(
-        m_muxer.AddStream(*pictures.parameters, pictures.timeBase, &m_pictureStream, {}, {}, pictures.frameRate));
+    Require(m_muxer.AddStream(*pictures.parameters, pictures.timeBase, &m_pictureStream, {}, {}, pictures.frameRate));
     return *m_muxer.Context()->streams[m_pictureStream];
 }
 

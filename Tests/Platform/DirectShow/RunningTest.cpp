@@ -249,8 +249,9 @@ TEST(Running, SeeksOnceForAllBranchesAndKeepsTheRange)
         EXPECT_EQ(NextEvent(file.graph), EC_COMPLETE);
         ASSERT_EQ(file.Stop(), S_OK);
         EXPECT_EQ(file.splitter->seeks, run);
-        // Decoding starts at the picture before that can stand alone.
-        ASSERT_EQ(pictures->Times().size(), 41u);
+        // Decoding starts at the picture before that can stand alone. At last it is told that none follows in the
+        // range.
+        ASSERT_EQ(pictures->Times().size(), 42u);
         EXPECT_EQ(pictures->Times().front(), -(5 * Step + Step / 2));
         EXPECT_EQ(sound->Times().front(), -Step / 2);
         EXPECT_EQ(sound->Times().size(), 36u);

@@ -223,6 +223,11 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         const std::string half = folder.Make(name, "-f lavfi -i anoisesrc=d=4");
         std::filesystem::resize_file(half, std::filesystem::file_size(half) / 2);
     }
+    folder.Write("chapters",
+                 ";FFMETADATA1\n[CHAPTER]\nTIMEBASE=1/1\nSTART=0\nEND=3\n[CHAPTER]\nTIMEBASE=1/1\nSTART=3\nEND=4\n");
+    const std::string film = folder.Make("half.mkv", "-f lavfi -i testsrc2=s=64x48:d=4 -i '" + folder.Path("chapters") +
+                                                         "' -map 0 -map_metadata 1");
+    std::filesystem::resize_file(film, std::filesystem::file_size(film) / 2);
     folder.Make("disc.wav", "-f lavfi -i sine=d=1");
     std::fstream(folder.Path("disc.wav"), std::ios::in | std::ios::out | std::ios::binary).seekp(32769) << "CD001";
     folder.Make("photo.jpg", "-f lavfi -i testsrc2=s=64x48 -frames:v 1");
@@ -278,6 +283,7 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"sizeless.mkv b.mkv", "sizeless.mkv: subtitles left out: VOBSUB", 0},
         {"--set KMT.VideoProperty.Height=4000 a.mp4 b.mp4",
          "Height=4000: not possible in the picture's shape; allowed are 0 to 3072"},
+        {"half.mkv b.mp4", "half.mkv: ends at ", 0},
         {"--set KMT.AudioProperty.Bitrate=192000 a.mp4 b.m2ts", "Bitrate=192000: not possible in b.m2ts"},
         {"--set KMT.VideoProperty.Encoding=Encoding.Video.Vcd --set KMT.VideoProperty.Width=640 a.mp4 b.mpg",
          "Encoding.Video.Vcd doesn't go with KMT.VideoProperty.Width=640"},

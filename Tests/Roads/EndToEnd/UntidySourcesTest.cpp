@@ -218,6 +218,84 @@ TEST_F(UntidySources, HaveSpeexWithSeveralFramesInAPacket)
     EXPECT_NEAR(Film(wave).beeps[0].at(0), 1.6, 0.03);
 }
 
+// Pictures as bright as their number says, which pass 0.04 s after each other.
+std::string Numbered(double seconds)
+{
+    return "-f lavfi -i \"color=s=64x48:r=25:d=" + std::to_string(seconds) +
+           ",geq=lum='20+4*mod(N,50)':cb=128:cr=128\" ";
+}
+std::vector<long> NumbersOf(const Film& film)
+{
+    std::vector<long> numbers;
+    for (const Picture& picture : film.pictures)
+        numbers.push_back(std::lround((picture.At(0.5, 0.5)[1] / 1.164 - 4) / 4));
+    return numbers;
+}
+
+TEST_F(UntidySources, HaveAPictureForEveryMomentThoughItStandsForLong)
+{
+    const std::string still = Numbered(8) + "-f lavfi -i sine=d=8 -vf \"select='lt(t,2)+gte(t,6)'\" -fps_mode vfr ";
+    const struct
+    {
+        double start, stop;
+        size_t pictures;
+        long first;
+    } cases[] = {{0, -1, 100, 0}, {3, 5, 1, 49}, {5, 7, 26, 49}, {1, 4, 25, 25}};
+    for (const std::string& source :
+         {folder.Make("still.mp4", still), folder.Make("still.webm", still + "-c:v libvpx")})
+    {
+        for (const auto& row : cases)
+        {
+            SCOPED_TRACE(source + " from " + std::to_string(row.start));
+            const double length = row.stop < 0 ? 8 : row.stop - row.start;
+            const std::string target = ToFilm(source, row.start, row.stop);
+            const Film film(target);
+            ASSERT_EQ(film.pictures.size(), row.pictures);
+            EXPECT_EQ(NumbersOf(film)[0], row.first);
+            EXPECT_NEAR(std::stod(AskAbout(target, "stream=duration")), length, 0.05) << "of the pictures";
+            const Film even(Convert(source, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Avi),
+                                    row.start, row.stop));
+            EXPECT_NEAR(static_cast<double>(even.pictures.size()), length * 25, 1);
+        }
+    }
+}
+
+TEST_F(UntidySources, LoseNoPictureToAnEvenRateWhenTheirTimesShake)
+{
+    // Half a picture off the places of the new rate, and up to 8 ms around that.
+    const std::string source = folder.Make(
+        "shaken.mkv", Numbered(2) + "-f lavfi -i sine=d=2 -bf 0 -bsf:v 'setts=ts=TS+gt(N\\,0)*(12+4*mod(7*N\\,5))'");
+    for (const auto& [type, settings] :
+         {std::pair{KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Avi)},
+          {KMT_PROFILETYPE_VIDEO_MPEG, Settings{{Video::Width, 64}, {Video::Height, 48}}}})
+    {
+        std::vector<long> numbers = NumbersOf(Film(Convert(source, type, settings)));
+        EXPECT_NEAR(static_cast<double>(numbers.size()), 50, 1);
+        EXPECT_EQ(std::unique(numbers.begin(), numbers.end()) - numbers.begin(), 50);
+    }
+}
+
+TEST_F(UntidySources, AreWholeWhereSoundIsFarAheadOfThePictures)
+{
+    const std::string slides =
+                          folder.Make("slides.mp4", "-f lavfi -i testsrc2=s=64x48:r=1/20:d=80 -f lavfi -i sine=d=80"),
+                      song = folder.Make("song.mkv", "-f lavfi -i testsrc2=s=64x48:d=0.04 -f lavfi -i sine=d=150");
+    for (const auto& [source, pictures, length] : {std::tuple{slides, 4, 80}, {song, 3, 150}})
+    {
+        for (const auto& [type, settings] : {std::pair{KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, Settings{}},
+                                             {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Flv)},
+                                             {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Mp4)}})
+        {
+            SCOPED_TRACE(source + Utf8FromWide(type));
+            const std::string target = Convert(source, type, settings);
+            EXPECT_NEAR(SecondsOfSound(target), length, 0.2);
+            const Film film(target);
+            EXPECT_EQ(film.pictures.size(), static_cast<size_t>(pictures));
+            EXPECT_NEAR(film.pictures.at(0).time, 0, 0.1);
+        }
+    }
+}
+
 TEST_F(UntidySources, AreFoundBehindJunkAndLargeTags)
 {
     const std::string junk(4000, '\0'), tag = std::string("ID3\4\0\0\0\x60\0\0", 10) + std::string(0x60 << 14, '\0');
