@@ -247,6 +247,18 @@ TEST_F(UntidySources, HaveAPictureForEveryMomentThoughItStandsForLong)
     }
 }
 
+TEST_F(UntidySources, GoOnBehindAPictureThatStoodForMoreThanAMinute)
+{
+    // What follows needs the pictures before the pause.
+    const std::string source = folder.Make(
+        "pause.mp4", Numbered(72) + "-f lavfi -i sine=d=72 -vf \"select='lt(t,2)+gte(t,70)'\" -fps_mode vfr "
+                                    "-bf 0 -x264-params scenecut=0");
+    const std::vector<long> numbers = NumbersOf(Film(ToFilm(source)));
+    ASSERT_EQ(numbers.size(), 101u) << "the standing one comes twice";
+    for (long i = 0; i < 50; ++i)
+        EXPECT_EQ(numbers[static_cast<size_t>(51 + i)], i);
+}
+
 TEST_F(UntidySources, LoseNoPictureToAnEvenRateWhenTheirTimesShake)
 {
     // Half a picture off the places of the new rate, and up to 8 ms around that.
