@@ -164,6 +164,12 @@ MediaStream CMediaInput::GetStream() const
     return stream;
 }
 
+// Up to which nothing comes.
+static bool OnlyTellsTime(const MediaUnit& unit)
+{
+    return unit.packet && !unit.packet->size;
+}
+
 HRESULT CMediaInput::Receive(IMediaSample* sample)
 {
     HRESULT hr = CBaseInputPin::Receive(sample);
@@ -188,7 +194,7 @@ HRESULT CMediaInput::Receive(IMediaSample* sample)
             return S_FALSE;
         }
         const REFERENCE_TIME start = item.unit.Start();
-        if (!m_options.decodes && item.unit.packet && !item.unit.packet->size) // it only tells a time
+        if (!m_options.decodes && OnlyTellsTime(item.unit))
             return S_OK;
         if (!m_options.decodes && start != NoMediaTime && start < 0 && item.unit.End() <= 0 &&
             !(m_options.runUp && IsRunUp(start)))
@@ -251,7 +257,7 @@ HRESULT CMediaInput::Handle(FlowItem& item)
         return S_FALSE;
     if (m_mt.majortype != MEDIATYPE_Subtitle) // subtitles alone are nothing
         state.hasData = true;
-    const REFERENCE_TIME start = item.unit.Start();
+    const REFERENCE_TIME start = OnlyTellsTime(item.unit) ? NoMediaTime : item.unit.Start();
     const HRESULT hr = Guarded([&] { return m_filter.Process(m_index, std::move(item.unit)); });
     if (FAILED(hr))
         state.Fail(m_filter, hr);

@@ -175,10 +175,10 @@ void CSplitterOutput::State::ThreadMain(REFERENCE_TIME start)
             pin.DeliverNewSegment(item.start, item.stop, item.rate);
         else if (item.kind == FlowItem::End)
             pin.DeliverEndOfStream();
-        else if (item.unit.frame || !Media::IsEmpty(*item.unit.packet) ||
-                 dynamic_cast<CMediaInput*>(pin.GetConnected())) // others don't know empty ones
+        else if (const bool isPause = item.unit.packet && Media::IsEmpty(*item.unit.packet);
+                 !isPause || dynamic_cast<CMediaInput*>(pin.GetConnected())) // others don't know these
         {
-            const REFERENCE_TIME time = item.unit.Start();
+            const REFERENCE_TIME time = isPause ? NoMediaTime : item.unit.Start();
             CComPtr<IMediaSample> sample;
             HRESULT hr = CreateLibrarySample(std::move(item.unit), pin.m_mt, &sample);
             if (SUCCEEDED(hr))
