@@ -73,50 +73,7 @@ HRESULT StreamDecoder::Put(MediaUnit unit)
         av_packet_rescale_ts(unit.packet.get(), unit.timeBase, m_stream.timeBase);
         unit.packet->time_base = m_stream.timeBase;
     }
-    if (m_stream.parameters->codec_type == AVMEDIA_TYPE_VIDEO)
-    {
-        const HRESULT hr = m_isDrained ? GoOn(*unit.packet) : S_OK;
-        if (hr != S_OK)
-            return hr;
-        Keep(*unit.packet);
-    }
     return Decode(*unit.packet);
-}
-
-void StreamDecoder::Keep(const AVPacket& packet)
-{
-    if (packet.flags & AV_PKT_FLAG_KEY)
-        m_groupBytes = 0;
-    if (!m_groupBytes)
-        m_group.clear();
-    m_groupBytes += static_cast<size_t>(packet.size);
-    if (!CanDrain())
-        m_group.clear();
-    else if (PacketPtr& kept = m_group.emplace_back(av_packet_clone(&packet)); !kept)
-        throw std::bad_alloc();
-}
-
-bool StreamDecoder::CanDrain() const
-{
-    return m_groupBytes <= LargestGroup;
-}
-
-HRESULT StreamDecoder::Drain()
-{
-    return std::exchange(m_isDrained, true) ? S_OK : Send(nullptr);
-}
-
-HRESULT StreamDecoder::GoOn(const AVPacket& next)
-{
-    m_isDrained = false;
-    avcodec_flush_buffers(m_codec.get());
-    HRESULT hr = S_OK;
-    if (next.flags & AV_PKT_FLAG_KEY)
-        return hr;
-    m_given = m_latest;
-    for (size_t i = 0; hr == S_OK && i < m_group.size(); ++i)
-        hr = Send(m_group[i].get());
-    return hr;
 }
 
 HRESULT StreamDecoder::End()
@@ -144,9 +101,6 @@ HRESULT StreamDecoder::Send(const AVPacket* packet, bool* isRefused)
             if (received < 0) // a damaged piece: go on behind it
                 continue;
             frame->pts = frame->best_effort_timestamp;
-            if (frame->pts != AV_NOPTS_VALUE && frame->pts <= m_given) // decoded once more
-                continue;
-            m_latest = std::max(m_latest, frame->pts);
             hr = Give(std::move(frame), m_stream.timeBase);
         }
         if (sent != AVERROR(EAGAIN) || hr != S_OK)
@@ -252,8 +206,56 @@ MediaStream PictureDecoder::GetOutput(const MediaStream& stream, bool isUpright)
     return decoded;
 }
 
+HRESULT PictureDecoder::Decode(const AVPacket& packet)
+{
+    const HRESULT hr = m_isDrained ? GoOn(packet) : S_OK;
+    if (hr != S_OK)
+        return hr;
+    Keep(packet);
+    return Send(&packet);
+}
+
+void PictureDecoder::Keep(const AVPacket& packet)
+{
+    if (packet.flags & AV_PKT_FLAG_KEY)
+        m_groupBytes = 0;
+    if (!m_groupBytes)
+        m_group.clear();
+    m_groupBytes += static_cast<size_t>(packet.size);
+    if (!CanDrain())
+        m_group.clear();
+    else if (PacketPtr& kept = m_group.emplace_back(av_packet_clone(&packet)); !kept)
+        throw std::bad_alloc();
+}
+
+bool PictureDecoder::CanDrain() const
+{
+    return m_groupBytes <= LargestGroup;
+}
+
+HRESULT PictureDecoder::Drain()
+{
+    return std::exchange(m_isDrained, true) ? S_OK : Send(nullptr);
+}
+
+HRESULT PictureDecoder::GoOn(const AVPacket& next)
+{
+    m_isDrained = false;
+    avcodec_flush_buffers(m_codec.get());
+    HRESULT hr = S_OK;
+    if (next.flags & AV_PKT_FLAG_KEY)
+        return hr;
+    m_given = m_latest;
+    for (size_t i = 0; hr == S_OK && i < m_group.size(); ++i)
+        hr = Send(m_group[i].get());
+    return hr;
+}
+
 HRESULT PictureDecoder::Give(FramePtr frame, AVRational timeBase)
 {
+    if (frame->pts != AV_NOPTS_VALUE && frame->pts <= m_given) // decoded once more
+        return S_OK;
+    m_latest = std::max(m_latest, frame->pts);
     // Some containers give times to a part of the pictures only, bare streams to none.
     if (frame->pts == AV_NOPTS_VALUE)
         frame->pts = m_next == AV_NOPTS_VALUE ? FromMediaTime(m_fileStart, timeBase) : m_next;

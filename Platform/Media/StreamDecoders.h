@@ -33,9 +33,6 @@ protected:
     virtual HRESULT GiveRest() { return S_OK; }
     virtual HRESULT OnPause(REFERENCE_TIME until) { return S_OK; }
     bool HasData() const { return m_hasData; }
-    // Gives what the codec holds, though more will come.
-    bool CanDrain() const;
-    HRESULT Drain();
 
     const MediaStream m_stream;
     const Receiver m_deliver;
@@ -45,16 +42,7 @@ protected:
     CodecPtr m_codec;
 
 private:
-    void Keep(const AVPacket& packet);
-    HRESULT GoOn(const AVPacket& next);
-
     bool m_hasData = false;
-    // Of pictures, since the latest key one: with them the codec goes on where it was drained.
-    std::vector<PacketPtr> m_group;
-    size_t m_groupBytes = 0;
-    bool m_isDrained = false;
-    int64_t m_latest = AV_NOPTS_VALUE; // time of the latest frame
-    int64_t m_given = AV_NOPTS_VALUE;  // up to there frames come a second time
 };
 
 class SoundDecoder : public StreamDecoder
@@ -79,9 +67,15 @@ public:
     static MediaStream GetOutput(const MediaStream& stream, bool isUpright = true);
 
 private:
+    HRESULT Decode(const AVPacket& packet) override;
     HRESULT Give(FramePtr frame, AVRational timeBase) override;
     HRESULT GiveRest() override;
     HRESULT OnPause(REFERENCE_TIME until) override;
+    // Gives what the codec holds, though more will come.
+    HRESULT Drain();
+    bool CanDrain() const;
+    void Keep(const AVPacket& packet);
+    HRESULT GoOn(const AVPacket& next);
     HRESULT ShowHeld(AVRational timeBase);
     HRESULT Show(FramePtr frame, AVRational timeBase);
     void EvenTimes(AVFrame& frame, AVRational timeBase);
@@ -99,6 +93,12 @@ private:
     MediaUnit m_standing;                 // the latest one that is ready: the next one tells how long it stands
     bool m_isRest = false;                // part of it was given out
     REFERENCE_TIME m_pause = NoMediaTime; // up to there nothing comes behind it
+    // What came since the latest keyframe: with it the codec goes on where it was drained.
+    std::vector<PacketPtr> m_group;
+    size_t m_groupBytes = 0;
+    bool m_isDrained = false;
+    int64_t m_latest = AV_NOPTS_VALUE; // time of the latest frame
+    int64_t m_given = AV_NOPTS_VALUE;  // up to there frames come a second time
     // Far behind the one before: when the next ones turn back, their times were damaged.
     std::vector<FramePtr> m_held;
     AVRational m_heldBase = MediaTimeBase;
