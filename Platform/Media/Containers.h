@@ -28,7 +28,7 @@ struct Container
 
     bool countsPictures = false;             // instead of giving them times
     bool takesAnyOrder = false;              // of its streams; else players go by one clock, which never steps back
-    bool tellsColors = false;                // whatever the codec does
+    bool signalsColors = false;              // whatever the codec does
     bool hasOlderLanguages = false;          // the older one of two codes
     Code code{};                             // of a codec; more players know it than the library's own
     const char* containerOfPcm = nullptr;    // of the same family, where this one doesn't know plain samples

@@ -13,10 +13,10 @@ constexpr AVCodecID TellingCodecs[] = {AV_CODEC_ID_H264, AV_CODEC_ID_HEVC};
 // The same at any size, whatever the container says.
 constexpr AVCodecID PhotoCodec = AV_CODEC_ID_MJPEG;
 
-bool TellsColors(AVCodecID codec, std::string_view container)
+bool SignalsColors(AVCodecID codec, std::string_view container)
 {
     return std::ranges::find(TellingCodecs, codec) != std::end(TellingCodecs) ||
-           (codec != PhotoCodec && FindContainer(container).tellsColors);
+           (codec != PhotoCodec && FindContainer(container).signalsColors);
 }
 
 // MP4 holds either all that makes up the colours or nothing.
@@ -37,7 +37,7 @@ PictureColors Complete(PictureColors colors)
 void SetFilmColors(AVCodecID codec, std::string_view container, const PictureFormat& source, PictureSteps& steps,
                    PictureFormat& result)
 {
-    if (TellsColors(codec, container))
+    if (SignalsColors(codec, container))
     {
         result.colors = Complete(GetColorsAtNewSize(source, result.width, result.height));
         return;

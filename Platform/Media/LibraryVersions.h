@@ -12,7 +12,7 @@ extern "C"
 namespace Media
 {
 // Whether sound in Matroska starts with what is heard, not with what its decoder drops. Version 8 wasn't tried.
-inline constexpr bool StartsBehindRunUp = LIBAVFORMAT_VERSION_MAJOR > 61;
+inline constexpr bool StartsBehindEncoderDelay = LIBAVFORMAT_VERSION_MAJOR > 61;
 
 #if LIBAVCODEC_VERSION_MAJOR >= 61
 

@@ -19,7 +19,7 @@ constexpr REFERENCE_TIME SeekMargin = 2000000;
 
 // Decoders of Opus drop as much after each seek as at the beginning. A packet of WMA may begin with the end of a frame,
 // which is lost without the packet before it, and what follows is told too early.
-REFERENCE_TIME GetRunUp(const AVCodecParameters& sound)
+REFERENCE_TIME GetPreroll(const AVCodecParameters& sound)
 {
     switch (sound.codec_id)
     {
@@ -38,16 +38,16 @@ REFERENCE_TIME GetRunUp(const AVCodecParameters& sound)
 }
 
 // The reader of Ogg doesn't know how long packets of FLAC are, so near the end it tells those of a page too late.
-constexpr REFERENCE_TIME OggFlacRunUp = 50'000'000;
+constexpr REFERENCE_TIME OggFlacPreroll = 50'000'000;
 
-REFERENCE_TIME GetLongestRunUp(const Input& input)
+REFERENCE_TIME GetLongestPreroll(const Input& input)
 {
     REFERENCE_TIME longest = 0;
     for (unsigned i = 0; i < input->nb_streams; ++i)
     {
         const AVCodecParameters& stream = *input->streams[i]->codecpar;
         const bool isOggFlac = stream.codec_id == AV_CODEC_ID_FLAC && av_match_name("ogg", input->iformat->name);
-        longest = std::max(longest, isOggFlac ? OggFlacRunUp : GetRunUp(stream));
+        longest = std::max(longest, isOggFlac ? OggFlacPreroll : GetPreroll(stream));
     }
     return longest;
 }
@@ -242,7 +242,7 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
     {
         m_isAtStart = false;
         FindTexts(position);
-        if (SeekToBlock(position - SeekMargin) || (CountsOn() && SeekToKeyPicture(position - GetLongestRunUp(m_input))))
+        if (SeekToBlock(position - SeekMargin) || (CountsOn() && SeekToKeyframe(position - GetLongestPreroll(m_input))))
             return S_OK;
         m_texts.clear();
     }
@@ -351,16 +351,16 @@ bool MediaFile::SeekByTime(REFERENCE_TIME position)
     return position > 0 && avformat_seek_file(m_input.Context(), -1, Earliest, target, target, 0) >= 0;
 }
 
-// Containers without an index are searched by time alone, which may end between two key pictures: then it takes a
+// Containers without an index are searched by time alone, which may end between two keyframes: then it takes a
 // place further back.
-bool MediaFile::SeekToKeyPicture(REFERENCE_TIME position)
+bool MediaFile::SeekToKeyframe(REFERENCE_TIME position)
 {
     constexpr REFERENCE_TIME Second = 10'000'000;
     for (const REFERENCE_TIME margin : {SeekMargin, 2 * Second, 12 * Second, 60 * Second, 300 * Second})
     {
         if (!SeekByTime(position - margin))
             return false;
-        if (HasKeyPicture(position))
+        if (HasKeyframe(position))
             return SeekByTime(position - margin);
     }
     return SeekByTime(position - SeekMargin);
@@ -376,9 +376,9 @@ unsigned MediaFile::FindPictures() const
     return video;
 }
 
-// Reads on to see whether the pictures at a time can be decoded from here: a key picture is shown later than it is
+// Reads on to see whether the pictures at a time can be decoded from here: a keyframe is shown later than it is
 // decoded, and what is shown before it may need the one before.
-bool MediaFile::HasKeyPicture(REFERENCE_TIME position)
+bool MediaFile::HasKeyframe(REFERENCE_TIME position)
 {
     constexpr int64_t LongestWay = 4; // pictures, from decoding to showing, where nothing tells it
     const unsigned video = FindPictures();

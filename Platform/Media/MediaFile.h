@@ -51,9 +51,9 @@ private:
     REFERENCE_TIME ReadTimeAt(int64_t byte);
     bool SeekToBlock(REFERENCE_TIME position);
     bool SeekByTime(REFERENCE_TIME position);
-    bool SeekToKeyPicture(REFERENCE_TIME position);
+    bool SeekToKeyframe(REFERENCE_TIME position);
     unsigned FindPictures() const;
-    bool HasKeyPicture(REFERENCE_TIME position);
+    bool HasKeyframe(REFERENCE_TIME position);
     HRESULT TellMissing(unsigned* stream, MediaUnit* unit);
     bool HasAnything(unsigned stream) const;
     void SkipUnread();

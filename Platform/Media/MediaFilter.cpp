@@ -197,7 +197,7 @@ HRESULT CMediaInput::Receive(IMediaSample* sample)
         if (!m_options.decodes && OnlyTellsTime(item.unit))
             return S_OK;
         if (!m_options.decodes && start != NoMediaTime && start < 0 && item.unit.End() <= 0 &&
-            !(m_options.runUp && IsRunUp(start)))
+            !(m_options.encoderDelay && IsEncoderDelay(start)))
             return S_OK;
         if (m_options.paces && start != NoMediaTime && !state.WaitForOthers(*this, start))
             return VFW_E_WRONG_STATE;
@@ -205,7 +205,7 @@ HRESULT CMediaInput::Receive(IMediaSample* sample)
     });
 }
 // Without it a decoder lacks the first half of the first sound.
-bool CMediaInput::IsRunUp(REFERENCE_TIME start) const
+bool CMediaInput::IsEncoderDelay(REFERENCE_TIME start) const
 {
     const CStreamParameters parameters = GetStream().parameters;
     return parameters->sample_rate > 0 &&

@@ -9,14 +9,14 @@ class CMediaInput;
 
 struct InputOptions
 {
-    int count = 1;          // pins from the start
-    bool grows = false;     // always one more free input
-    int queue = 0;          // units that wait for a worker thread of each input; 0: the delivering thread does the work
-    bool decodes = false;   // wants what lies before the segment; its frames are cut to the segment
-    bool runUp = false;     // wants the packets that an encoder makes in front of the first sound (muxers)
-    bool paces = false;     // holds an input back that is far ahead of one from another source (muxers)
-    bool texts = false;     // inputs answer IKDLanguage
-    bool needsData = false; // a run that brings nothing at all fails: it would leave an empty file
+    int count = 1;        // pins from the start
+    bool grows = false;   // always one more free input
+    int queue = 0;        // units that wait for a worker thread of each input; 0: the delivering thread does the work
+    bool decodes = false; // wants what lies before the segment; its frames are cut to the segment
+    bool encoderDelay = false; // wants the packets that an encoder makes in front of the first sound (muxers)
+    bool paces = false;        // holds an input back that is far ahead of one from another source (muxers)
+    bool texts = false;        // inputs answer IKDLanguage
+    bool needsData = false;    // a run that brings nothing at all fails: it would leave an empty file
 };
 
 // What transforms and sinks have in common. Calls for one input follow each other; calls for different inputs run side

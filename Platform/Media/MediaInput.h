@@ -59,7 +59,7 @@ public:
     REFERENCE_TIME m_arrived = 0;
 
 private:
-    bool IsRunUp(REFERENCE_TIME start) const;
+    bool IsEncoderDelay(REFERENCE_TIME start) const;
     HRESULT Take(FlowItem item);
     HRESULT Handle(FlowItem& item);
     void End();

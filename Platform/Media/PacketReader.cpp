@@ -27,11 +27,11 @@ constexpr REFERENCE_TIME Century = 100LL * 366 * 86400 * Second;
 
 // The decoder of WMA drops its first two frames, and what follows keeps its time. So does that of Opus with what the
 // header tells, and the reader of Matroska counts that in; beside other streams it stays. In the stream's ticks.
-int64_t GetUntoldRunUp(const AVFormatContext& file, const AVStream& stream)
+int64_t GetUnsignalledDelay(const AVFormatContext& file, const AVStream& stream)
 {
     const AVCodecID codec = stream.codecpar->codec_id;
     const int rate = stream.codecpar->sample_rate;
-    if (codec == AV_CODEC_ID_OPUS && !StartsBehindRunUp && rate > 0 && file.nb_streams == 1 &&
+    if (codec == AV_CODEC_ID_OPUS && !StartsBehindEncoderDelay && rate > 0 && file.nb_streams == 1 &&
         av_match_name("matroska", file.iformat->name))
         return av_rescale_q(stream.codecpar->initial_padding, {1, rate}, stream.time_base);
     if ((codec != AV_CODEC_ID_WMAV1 && codec != AV_CODEC_ID_WMAV2) || rate <= 0)
@@ -50,7 +50,7 @@ bool IsLast(AVStream& stream, const AVPacket& packet)
 
 // MP4 files tell where the sound ends in its last packet. The library doesn't cut the silence behind it from AAC; newer
 // versions do, for all codecs, but also cut sound that begins late, for they take its length for its end.
-void CutFilling(const AVStream& stream, AVPacket& packet)
+void CutPadding(const AVStream& stream, AVPacket& packet)
 {
     const AVCodecParameters& sound = *stream.codecpar;
     if (sound.codec_type != AVMEDIA_TYPE_AUDIO || sound.sample_rate <= 0)
@@ -62,11 +62,11 @@ void CutFilling(const AVStream& stream, AVPacket& packet)
     const int64_t left = countSamples(stream.start_time + stream.duration - packet.pts);
     if (left <= 0)
         return;
-    const auto filling = static_cast<uint32_t>(std::max<int64_t>(0, length - left));
+    const auto padding = static_cast<uint32_t>(std::max<int64_t>(0, length - left));
     const uint8_t* const cuts = av_packet_get_side_data(&packet, AV_PKT_DATA_SKIP_SAMPLES, nullptr);
-    if ((sound.codec_id == AV_CODEC_ID_AAC && filling) ||
-        (stream.start_time > 0 && cuts && AV_RL32(cuts + 4) > filling))
-        CutSamples(packet, cuts ? AV_RL32(cuts) : 0, filling);
+    if ((sound.codec_id == AV_CODEC_ID_AAC && padding) ||
+        (stream.start_time > 0 && cuts && AV_RL32(cuts + 4) > padding))
+        CutSamples(packet, cuts ? AV_RL32(cuts) : 0, padding);
 }
 } // namespace
 
@@ -82,7 +82,7 @@ void PacketReader::Open()
         if (stream.start_time == AV_NOPTS_VALUE || stream.disposition & AV_DISPOSITION_ATTACHED_PIC ||
             (type != AVMEDIA_TYPE_VIDEO && type != AVMEDIA_TYPE_AUDIO))
             continue;
-        const int64_t start = av_sat_add64(stream.start_time, GetUntoldRunUp(*m_input.Context(), stream));
+        const int64_t start = av_sat_add64(stream.start_time, GetUnsignalledDelay(*m_input.Context(), stream));
         if (!found || av_compare_ts(start, stream.time_base, m_start, m_startBase) < 0)
         {
             m_start = start;
@@ -138,7 +138,7 @@ HRESULT PacketReader::ReadAhead()
     const bool isLast = av_match_name("mov", m_input->iformat->name) && IsLast(stream, *packet);
     const bool isCoded = stream.codecpar->codec_id != AV_CODEC_ID_RAWVIDEO;
     if (isLast)
-        CutFilling(stream, *packet);
+        CutPadding(stream, *packet);
     const AVRational timeBase = m_input->streams[packet->stream_index]->time_base;
     const int64_t start = av_rescale_q(m_start, m_startBase, timeBase);
     if (m_nextTime != NoMediaTime && packet->pts != AV_NOPTS_VALUE)

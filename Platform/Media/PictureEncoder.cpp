@@ -194,7 +194,7 @@ void SetWords(AVCodecContext& context, Dictionary& options, const EncoderWords* 
 }
 
 // The encoder writes how fine its times are, and players take that for the film's rate.
-void TellRate(AVCodecContext& context, const CodecRow& row, AVRational rate)
+void SignalRate(AVCodecContext& context, const CodecRow& row, AVRational rate)
 {
     const AVBitStreamFilter* const kind = row.header ? av_bsf_get_by_name(row.header) : nullptr;
     if (!kind || context.extradata_size <= 0)
@@ -381,7 +381,7 @@ HRESULT PictureEncoder::OpenCodec()
             Close();
             return hr;
         }
-        TellRate(*context, *row, rate);
+        SignalRate(*context, *row, rate);
         m_duration = std::max<int64_t>(1, av_rescale_q(1, av_inv_q(rate), m_timeBase));
         m_keySpacing = FromMediaTime(settings.keySpacing, m_timeBase);
         m_codec = std::move(context);

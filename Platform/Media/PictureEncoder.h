@@ -18,13 +18,13 @@ struct PictureEncoderSettings
     int quality = 4; // 1 worst to 6 best
 
     int longestGop = 250, shortestGop = 0; // 0: the encoder's choice
-    REFERENCE_TIME keySpacing = 0;         // longest time from one key picture to the next, at any rate; 0: none
+    REFERENCE_TIME keySpacing = 0;         // longest time from one keyframe to the next, at any rate; 0: none
     int longestBRun = 0;                   // B-frames in a row
     int references = 0;                    // 0: the encoder's choice
     int threads = 0;                       // 0: as many as help
     bool codesFields = false;              // pictures are interlaced and stay so
     bool hasFixedRate = false;             // times count pictures, at the rate of the format
-    bool repeatsHeaders = false;           // in front of every key picture, rather than once for the stream
+    bool repeatsHeaders = false;           // in front of every keyframe, rather than once for the stream
     std::string options;                   // "name=value:name=value" in the words of the encoder
 
     int pass = 0;            // 1 or 2 of two passes

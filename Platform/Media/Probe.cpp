@@ -261,7 +261,7 @@ PictureFacts DescribePicture(const AVStream& stream)
 
 // Wave and CAF files tell how many bytes of sound they have. The library counts only those that are there: what was cut
 // off would never be missed.
-LONGLONG GetToldDuration(const Input& input, const AVStream& stream)
+LONGLONG GetSignalledDuration(const Input& input, const AVStream& stream)
 {
     const AVCodecParameters& sound = *stream.codecpar;
     const int64_t bitrate = static_cast<int64_t>(av_get_exact_bits_per_sample(sound.codec_id)) * sound.sample_rate *
@@ -303,7 +303,7 @@ int64_t GetDuration(const Input& input)
 
 LONGLONG GetStreamDuration(const Input& input, const AVStream& stream)
 {
-    if (const LONGLONG told = GetToldDuration(input, stream))
+    if (const LONGLONG told = GetSignalledDuration(input, stream))
         return told;
     const LONGLONG start = std::max<LONGLONG>(0, ToMediaTime(stream.start_time, stream.time_base));
     if (stream.duration != AV_NOPTS_VALUE)

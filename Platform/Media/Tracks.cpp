@@ -226,7 +226,7 @@ public:
         if (FAILED(hr))
             AtlThrow(hr);
         if (target.BeginsAtZero() && !m_encoder.HasMargins())
-            m_runUp = ToMediaTime(m_encoder.Codec().initial_padding, {1, m_encoder.Codec().sample_rate});
+            m_encoderDelay = ToMediaTime(m_encoder.Codec().initial_padding, {1, m_encoder.Codec().sample_rate});
     }
 
     HRESULT Put(MediaUnit unit) override
@@ -275,8 +275,9 @@ private:
         const bool isFirst = !m_samples.num;
         if (isFirst)
         {
-            const bool hasRunUp = start < m_runUp && (m_target.CountsPictures() || IsSilent(frame, m_runUp - start));
-            const REFERENCE_TIME begin = hasRunUp ? m_runUp : 0;
+            const bool hasDelay =
+                start < m_encoderDelay && (m_target.CountsPictures() || IsSilent(frame, m_encoderDelay - start));
+            const REFERENCE_TIME begin = hasDelay ? m_encoderDelay : 0;
             if (start < begin)
             {
                 if (!SkipStart(frame, begin - start))
@@ -286,8 +287,8 @@ private:
                 }
                 start = begin;
             }
-            const bool isSoon = start <= std::max(LargestSlip, m_runUp);
-            m_next = isSoon && !m_target.CountsPictures() ? start : m_runUp;
+            const bool isSoon = start <= std::max(LargestSlip, m_encoderDelay);
+            m_next = isSoon && !m_target.CountsPictures() ? start : m_encoderDelay;
         }
         if (start < m_next - LargestSlip && !SkipStart(frame, m_next - start)) // the same once more
             return S_OK;
@@ -409,7 +410,7 @@ private:
     // Encoders put something in front of the first sample. Where the file can't begin before 0 all streams would be
     // late by that, so it takes the place of silence. Where pictures can't be late by a part of their length, it always
     // does: nobody misses so short a sound.
-    REFERENCE_TIME m_runUp = 0;
+    REFERENCE_TIME m_encoderDelay = 0;
     AVRational m_samples{0, 1};
     int64_t m_count = 0;
 };

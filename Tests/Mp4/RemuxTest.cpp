@@ -258,7 +258,7 @@ TEST(Mp4Split, EverySampleIsSeenOnce)
         std::vector<TrackOfClip> tracks;
     };
     for (const Case& c :
-         {Case{"pictures seen before their key picture", 1000, {open, sound}},
+         {Case{"pictures seen before their keyframe", 1000, {open, sound}},
           Case{"a clock of whole seconds", 1, {open, sound}}, Case{"a clock of pictures", 25, {closed, sound}},
           Case{"a clock that divides no picture", 90, {open, sound}},
           Case{"two cameras", 1000, {open, {AvcParams(15360), 512, 37, 0}, sound}},

@@ -94,7 +94,7 @@ private:
         return samples;
     }
     // Nothing tells where in its last byte a frame ends: only there the next one can be decoded.
-    Bits CutFilling(const std::string& frame, const std::string& next) const
+    Bits CutPadding(const std::string& frame, const std::string& next) const
     {
         const size_t size = frame.find_last_not_of('N') + 1;
         const std::vector<float> expected = Decode({frame, next}, false);
@@ -118,7 +118,7 @@ private:
         std::vector<size_t> ends;
         for (size_t i = 0; i + 1 < m_frames.size(); ++i)
         {
-            const Bits frame = CutFilling(m_frames[i], m_frames[i + 1]);
+            const Bits frame = CutPadding(m_frames[i], m_frames[i + 1]);
             bits.insert(bits.end(), frame.begin(), frame.end());
             ends.push_back(bits.size());
         }

@@ -29,7 +29,7 @@ public:
     Muxer(IUnknown* outer, const MuxerRow& row)
         : CMediaTransform(row.name, outer, row.clsid,
                           {.grows = row.onlyCodec == AV_CODEC_ID_NONE,
-                           .runUp = true,
+                           .encoderDelay = true,
                            .paces = true,
                            .texts = true,
                            .needsData = true}),

@@ -221,7 +221,7 @@ private:
         m_earlySound.pop_front();
         return S_OK;
     }
-    // Whether this is the first key picture. Sound that comes before it may belong behind it, and is put aside.
+    // Whether this is the first keyframe. Sound that comes before it may belong behind it, and is put aside.
     bool Begins(PacketPtr& packet)
     {
         const int64_t time = packet->pts != AV_NOPTS_VALUE ? packet->pts : packet->dts;

@@ -87,7 +87,7 @@ MediaUnit ClipReader::ReadPacket()
     return Works(m_file.Read(&stream, &packet)) ? std::move(packet) : MediaUnit();
 }
 
-// The packet to begin with. A seek may end too late: behind a picture that stands for long, at a key picture that is
+// The packet to begin with. A seek may end too late: behind a picture that stands for long, at a keyframe that is
 // shown later than it is stored, or behind the end of the stream.
 MediaUnit ClipReader::SeekBefore(REFERENCE_TIME position)
 {

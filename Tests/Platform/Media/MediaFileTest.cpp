@@ -84,7 +84,7 @@ TEST_F(MediaFiles, AKnownOneGivesTheSameToEverybodyUntilItChanges)
     EXPECT_EQ(after.GetFacts().streams[0].channels, 2);
 }
 
-// Key pictures are shown later than they are decoded.
+// Keyframes are shown later than they are decoded.
 TEST_F(MediaFiles, ASeekEndsWhereDecodingCanBeginInTime)
 {
     const std::string source = "-f lavfi -i testsrc=s=64x48:r=25:d=5 ";

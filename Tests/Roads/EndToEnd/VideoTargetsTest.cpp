@@ -195,7 +195,7 @@ TEST(VideoTargets, FollowProfileAndOptions)
                                 "-map 0 -map 1 -map 2 -c:v libx264 -qp 4 -metadata:s:a:0 language=ger "
                                 "-metadata:s:a:1 language=fre -metadata:s:a:1 title=Comments");
     folder.Make("noise.mkv", std::string(TestPicture) + "-vf noise=alls=12:allf=t -c:v libx264 -qp 4");
-    // With a single key picture, and without an index.
+    // With a single keyframe, and without an index.
     folder.Make("stream.ts", std::string(TestPicture) + Sound + "-c:v libx264 -c:a aac");
     // The picture begins a little later than the sound.
     folder.Make("slow.mkv", std::string(TestPicture) + Sound + "-vf fps=12.5 -c:v libx264 -c:a libmp3lame -ar 44100");

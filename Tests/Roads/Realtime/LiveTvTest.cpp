@@ -50,7 +50,7 @@ struct Tuner : FakeObject<IKMRTTObjectInfoExtensionCreateTvStream>
 
 struct LiveTv : testing::Test
 {
-    // Flashes and beeps at 1.2 s and every 0.8 s from there; key pictures every 0.48 s.
+    // Flashes and beeps at 1.2 s and every 0.8 s from there; keyframes every 0.48 s.
     std::string MakeBroadcast(const std::string& arguments, double seconds = 4)
     {
         const std::string on = "gte(t,1.2)*lt(mod(t-1.199,0.8),0.119)";
@@ -141,7 +141,7 @@ TEST_F(LiveTv, ComesOutInStepWhileItGoesOn)
         ASSERT_EQ(beeps.size(), flashes.size());
         for (size_t i = 0; i < flashes.size(); ++i)
             EXPECT_NEAR(beeps[i], flashes[i], 0.02) << i;
-        EXPECT_NEAR(flashes[0] - film.pictures[0].time, 0.72, 0.05); // from the second key picture
+        EXPECT_NEAR(flashes[0] - film.pictures[0].time, 0.72, 0.05); // from the second keyframe
         EXPECT_NEAR(film.pictures.back().time - film.pictures[0].time, test.second ? 7.48 : 3.48, 0.13);
     }
 }

@@ -17,7 +17,7 @@ inline std::string MakeSong(const MediaFolder& folder, int seconds)
 {
     return folder.Make("scale.flac", Tones(seconds) + "-sample_fmt s16");
 }
-// Up to 20 seconds. Noise in the upper half lets the encoders use their bitrate. Key pictures are 3 s apart.
+// Up to 20 seconds. Noise in the upper half lets the encoders use their bitrate. Keyframes are 3 s apart.
 inline std::string MakeFilm(const MediaFolder& folder, int seconds)
 {
     return folder.Make("scale.mkv",
