@@ -116,8 +116,15 @@ void ReportEarlyEnd(const Arguments& arguments, const SourceFacts& source, const
     const auto [from, to] = arguments.range.value_or(std::pair(0.0, -1.0));
     const double length = GetLength(source, target), whole = to < 0 ? length : std::min(to, length);
     const double end = from + GetLength(target, target), latest = std::max(end, from + target.seconds);
-    if (!source.guessesLength && end > from && whole - latest > std::max(0.5, 0.05 * (whole - from)))
-        std::fprintf(stderr, "%s: ends at %.1f s of %.1f s\n", Utf8FromWide(arguments.input).c_str(), end, length);
+    constexpr double WrongClock = 360'000; // a film that says so lasts no hundred hours
+    if (source.guessesLength || length > WrongClock || end <= from ||
+        whole - latest <= std::max(0.5, 0.05 * (whole - from)))
+        return;
+    // Files of sound alone have no room for the gaps that lossy sound may have, as of packets that were lost.
+    const bool mayHaveGaps = !source.bitsPerSample && target.pictureSeconds.empty();
+    std::fprintf(stderr, mayHaveGaps ? "%s: there is sound for %.1f s of %.1f s\n" : "%s: ends at %.1f s of %.1f s\n",
+                 Utf8FromWide(arguments.input).c_str(), mayHaveGaps ? end - from : end,
+                 mayHaveGaps ? whole - from : length);
 }
 
 // What the target's format has no room for. Of sound, who takes a lossless format expects to lose nothing.

@@ -11,6 +11,8 @@ namespace
 {
 // So much waits for a stream that is behind. One that comes later still has lost its place.
 constexpr size_t MostWaiting = 32 << 20;
+// Pictures may stand for hours. Sound that is so far behind has ended, though nobody knows it yet.
+constexpr REFERENCE_TIME LongestSilence = 150'000'000;
 
 // Languages that have two codes.
 constexpr struct
@@ -253,6 +255,7 @@ HRESULT FileMuxer::Write(int stream, PacketPtr packet, AVRational timeBase)
         return Keep(av_write_frame(m_context.get(), packet.get()));
     return Guarded([&] {
         m_bytes += static_cast<size_t>(packet->size);
+        m_newest = std::max(m_newest, ToMediaTime(GetPlace(*packet), m_context->streams[stream]->time_base));
         m_tracks[static_cast<size_t>(stream)].packets.push_back(std::move(packet));
         return WriteReady(false);
     });
@@ -282,17 +285,21 @@ FileMuxer::Track* FileMuxer::FindEarliest()
 }
 
 // Subtitles have long gaps, and nothing holds them up: nobody waits for them here.
+bool FileMuxer::MustWait(const Track& earliest) const
+{
+    const REFERENCE_TIME time = ToMediaTime(GetPlace(*earliest.packets.front()), earliest.stream->time_base);
+    return m_bytes <= MostWaiting && std::ranges::any_of(m_tracks, [&](const Track& track) {
+               const AVMediaType kind = track.stream->codecpar->codec_type;
+               return track.packets.empty() && !track.hasEnded && kind != AVMEDIA_TYPE_SUBTITLE &&
+                      !(kind == AVMEDIA_TYPE_AUDIO && m_newest > time + LongestSilence);
+           });
+}
+
 HRESULT FileMuxer::WriteReady(bool isEnd)
 {
-    const auto isMissing = [](const Track& track) {
-        return track.packets.empty() && !track.hasEnded && track.stream->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE;
-    };
     HRESULT hr = m_result;
-    while (SUCCEEDED(hr) && (isEnd || m_bytes > MostWaiting || std::ranges::none_of(m_tracks, isMissing)))
+    for (Track* track = nullptr; SUCCEEDED(hr) && (track = FindEarliest()) && (isEnd || !MustWait(*track));)
     {
-        Track* const track = FindEarliest();
-        if (!track)
-            break;
         PacketPtr packet = std::move(track->packets.front());
         track->packets.pop_front();
         m_bytes -= static_cast<size_t>(packet->size);
@@ -350,7 +357,7 @@ void FileMuxer::Close()
     m_context.reset();
     m_tracks.clear();
     m_bytes = 0;
-    m_latest = NoMediaTime;
+    m_latest = m_newest = NoMediaTime;
     m_end = 0;
     m_result = S_OK;
     m_hasHeader = false;

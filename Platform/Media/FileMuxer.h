@@ -50,6 +50,7 @@ private:
     bool HasLateChapters() const;
     void CutChapters();
     Track* FindEarliest();
+    bool MustWait(const Track& earliest) const;
     HRESULT WriteReady(bool isEnd);
     void KeepInOrder(AVPacket& packet, Track& track);
     HRESULT Keep(int code);
@@ -64,10 +65,10 @@ private:
     Dictionary m_options;
     std::function<IoPtr()> m_readBack;
     bool m_hasHeader = false;
-    std::deque<Track> m_tracks;            // by the stream's number
-    size_t m_bytes = 0;                    // that wait
-    REFERENCE_TIME m_latest = NoMediaTime; // dts in the file
-    REFERENCE_TIME m_end = 0;              // of the last picture or sound
+    std::deque<Track> m_tracks;                                    // by the stream's number
+    size_t m_bytes = 0;                                            // that wait
+    REFERENCE_TIME m_latest = NoMediaTime, m_newest = NoMediaTime; // dts in the file, and of all that came
+    REFERENCE_TIME m_end = 0;                                      // of the last picture or sound
     bool m_isByClock = false;
     HRESULT m_result = S_OK;
 };

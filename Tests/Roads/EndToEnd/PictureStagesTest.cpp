@@ -202,7 +202,9 @@ TEST(PictureStages, KeepLengthAndStepAtAnyRate)
         for (const std::wstring method : {L"None", L"Standard", L"Interpolate"})
         {
             jobs.push_back({name, name + Utf8FromWide(method),
-                            Fine + Settings{{Video::FramerateConversion, (L"FramerateConversion." + method).c_str()}},
+                            Fine + Settings{{Video::Width, 352}, // of smaller ones dozens share a time stamp
+                                            {Video::Height, 288},
+                                            {Video::FramerateConversion, (L"FramerateConversion." + method).c_str()}},
                             Shown([=](const Film& film) {
                                 EXPECT_NEAR(static_cast<double>(film.pictures.size()), 40, 1);
                                 ASSERT_EQ(film.Flashes().size(), 2u);
