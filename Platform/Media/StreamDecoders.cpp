@@ -78,6 +78,7 @@ HRESULT StreamDecoder::Put(MediaUnit unit)
 
 HRESULT StreamDecoder::End()
 {
+    m_isEnding = true;
     const HRESULT hr = Send(nullptr);
     return hr == S_OK ? GiveRest() : hr;
 }
@@ -389,7 +390,13 @@ HRESULT PictureDecoder::GiveReady()
         av_frame_remove_side_data(picture.get(), AV_FRAME_DATA_DISPLAYMATRIX);
         MediaUnit next(std::move(picture), m_chain->TimeBase());
         if (m_standing && av_cmp_q(m_standing.timeBase, next.timeBase) == 0 && next.frame->pts > m_standing.frame->pts)
-            Duration(*m_standing.frame) = next.frame->pts - m_standing.frame->pts;
+        {
+            AVFrame& standing = *m_standing.frame;
+            int64_t end = next.frame->pts;
+            if (IsEnding() && m_pause != NoMediaTime) // behind a range pictures are missing
+                end = std::min(end, std::max(standing.pts + Duration(standing), FromMediaTime(m_pause, next.timeBase)));
+            Duration(standing) = end - standing.pts;
+        }
         const HRESULT hr = GiveStanding();
         if (hr != S_OK)
             return hr;

@@ -33,6 +33,7 @@ protected:
     virtual HRESULT GiveRest() { return S_OK; }
     virtual HRESULT OnPause(REFERENCE_TIME until) { return S_OK; }
     bool HasData() const { return m_hasData; }
+    bool IsEnding() const { return m_isEnding; } // what comes now was held back by the codec
 
     const MediaStream m_stream;
     const Receiver m_deliver;
@@ -42,7 +43,7 @@ protected:
     CodecPtr m_codec;
 
 private:
-    bool m_hasData = false;
+    bool m_hasData = false, m_isEnding = false;
 };
 
 class SoundDecoder : public StreamDecoder

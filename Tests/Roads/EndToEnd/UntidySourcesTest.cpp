@@ -272,6 +272,20 @@ TEST_F(UntidySources, GoOnBehindAPictureThatStoodForMoreThanAMinute)
         EXPECT_EQ(numbers[static_cast<size_t>(51 + i)], i);
 }
 
+// The picture that is decoded first is shown last: of those in between a range may have none.
+TEST_F(UntidySources, HoldNoPictureLongerWhereARangeEndsAmongThoseThatWaitForOthers)
+{
+    const std::string source =
+        folder.Make("groups.mpg", Numbered(2) + "-f lavfi -i sine=d=2 -c:v mpeg2video -bf 2 -q:v 2");
+    for (const double stop : {1.0, 1.04, 1.08})
+    {
+        const std::vector<long> numbers = NumbersOf(
+            Film(Convert(source, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Avi), 0.2, stop)));
+        EXPECT_NEAR(static_cast<double>(numbers.size()), (stop - 0.2) * 25, 1.1) << stop;
+        EXPECT_EQ(std::ranges::adjacent_find(numbers), numbers.end()) << stop;
+    }
+}
+
 TEST_F(UntidySources, LoseNoPictureToAnEvenRateWhenTheirTimesShake)
 {
     // Half a picture off the places of the new rate, and up to 8 ms around that.
