@@ -145,9 +145,10 @@ void ReportLosses(const Arguments& arguments, const SourceFacts& source, SourceF
     for (const std::wstring& format : source.subtitles)
     {
         const auto kept = std::ranges::find(target.subtitles, format);
-        if (kept == target.subtitles.end())
+        const bool mayHaveNone = arguments.range && format == L"VOBSUB"; // then MP4 has no track of them
+        if (kept == target.subtitles.end() && !mayHaveNone)
             missing += (missing.empty() ? L"" : L", ") + format;
-        else
+        else if (kept != target.subtitles.end())
             target.subtitles.erase(kept);
     }
     if (!missing.empty() && !target.pictureSeconds.empty())

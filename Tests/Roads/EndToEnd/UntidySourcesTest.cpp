@@ -276,7 +276,7 @@ TEST_F(UntidySources, GoOnBehindAPictureThatStoodForMoreThanAMinute)
 TEST_F(UntidySources, HoldNoPictureLongerWhereARangeEndsAmongThoseThatWaitForOthers)
 {
     const std::string source =
-        folder.Make("groups.mpg", Numbered(2) + "-f lavfi -i sine=d=2 -c:v mpeg2video -bf 2 -q:v 2");
+        folder.Make("groups.mpg", Numbered(2) + "-f lavfi -i sine=d=2 -s 320x240 -c:v mpeg2video -bf 2 -q:v 2");
     for (const double stop : {1.0, 1.04, 1.08})
     {
         const std::vector<long> numbers = NumbersOf(
