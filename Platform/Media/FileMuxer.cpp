@@ -12,7 +12,7 @@ namespace
 // So much waits for a stream that is behind. One that comes later still has lost its place.
 constexpr size_t MostWaiting = 32 << 20;
 // Pictures may stand for hours. Sound that is so far behind has ended, though nobody knows it yet.
-constexpr REFERENCE_TIME LongestSilence = 150'000'000;
+constexpr REFERENCE_TIME LongestSilence = 270'000'000;
 
 // Languages that have two codes.
 constexpr struct
@@ -305,7 +305,7 @@ HRESULT FileMuxer::WriteReady(bool isEnd)
         m_bytes -= static_cast<size_t>(packet->size);
         if (m_isByClock)
             KeepInOrder(*packet, *track);
-        hr = Keep(av_interleaved_write_frame(m_context.get(), packet.get()));
+        hr = Keep(av_write_frame(m_context.get(), packet.get()));
     }
     return hr;
 }

@@ -5,11 +5,6 @@
 #include <fstream>
 #include <map>
 
-extern "C"
-{
-#include <libavcodec/bsf.h>
-}
-
 namespace Media
 {
 namespace
@@ -193,20 +188,24 @@ void SetWords(AVCodecContext& context, Dictionary& options, const EncoderWords* 
     options.Set(own->option, words.c_str());
 }
 
-// The encoder writes how fine its times are, and players take that for the film's rate.
-void SignalRate(AVCodecContext& context, const CodecRow& row, AVRational rate)
+// The encoder writes how fine its times are, and players take that for the film's rate. The filter corrects it: at once
+// in a header that stands apart, else in the packets that have one.
+HeaderFilterPtr SignalRate(AVCodecContext& context, const CodecRow& row, AVRational rate)
 {
     const AVBitStreamFilter* const kind = row.header ? av_bsf_get_by_name(row.header) : nullptr;
-    if (!kind || context.extradata_size <= 0)
-        return;
+    if (!kind)
+        return nullptr;
     AVBSFContext* made = nullptr;
     Check(av_bsf_alloc(kind, &made));
-    const std::unique_ptr<AVBSFContext, LibraryDeleter<av_bsf_free>> filter(made);
+    HeaderFilterPtr filter(made);
     Check(avcodec_parameters_from_context(filter->par_in, &context));
     Check(av_opt_set_q(filter->priv_data, "tick_rate", av_mul_q(rate, {row.ticks, 1}), 0));
     Check(av_bsf_init(filter.get()));
+    if (context.extradata_size <= 0)
+        return filter;
     std::swap(context.extradata, filter->par_out->extradata);
     std::swap(context.extradata_size, filter->par_out->extradata_size);
+    return nullptr;
 }
 
 // Whether so many rows can be read of 4:2:0 planes, though the picture may have less.
@@ -381,7 +380,7 @@ HRESULT PictureEncoder::OpenCodec()
             Close();
             return hr;
         }
-        SignalRate(*context, *row, rate);
+        m_header = SignalRate(*context, *row, rate);
         m_duration = std::max<int64_t>(1, av_rescale_q(1, av_inv_q(rate), m_timeBase));
         m_keySpacing = FromMediaTime(settings.keySpacing, m_timeBase);
         m_codec = std::move(context);
@@ -480,6 +479,11 @@ HRESULT PictureEncoder::Receive(PacketPtr* packet)
     if (code == AVERROR(EAGAIN) || code == AVERROR_EOF)
         return S_FALSE;
     Check(code);
+    if (m_header && received->flags & AV_PKT_FLAG_KEY)
+    {
+        Check(av_bsf_send_packet(m_header.get(), received.get()));
+        Check(av_bsf_receive_packet(m_header.get(), received.get()));
+    }
     const int64_t number = received->pts;
     if (m_isNumbered)
     {

@@ -6,6 +6,11 @@
 
 #include <map>
 
+extern "C"
+{
+#include <libavcodec/bsf.h>
+}
+
 namespace Media
 {
 struct PictureEncoderSettings
@@ -32,6 +37,8 @@ struct PictureEncoderSettings
 };
 
 // Put a picture, then take packets until there is none. One thread at a time.
+using HeaderFilterPtr = std::unique_ptr<AVBSFContext, LibraryDeleter<av_bsf_free>>;
+
 class PictureEncoder
 {
 public:
@@ -63,6 +70,7 @@ private:
     PictureEncoderSettings m_settings;
     PictureFormat m_format;
     CodecPtr m_codec;
+    HeaderFilterPtr m_header; // for the packets that have one; null: it stands apart, or is right
     std::deque<PacketPtr> m_ready;
     int m_rows = 0; // that it reads of a picture, where that may be more than there are
     AVRational m_timeBase{1, 25};

@@ -754,7 +754,7 @@ TEST(VideoTargets, AreCancelledAtOnce)
 {
     const MediaFolder folder;
     const std::string film = folder.Make("film.mkv", std::string(TestPicture) + Sound + "-c:v libx264 -bf 0 -c:a flac");
-    MakePause(folder, film, 100'000);
+    MakePause(folder, film, 3'500);
     Conversions conversions;
     ASSERT_EQ(conversions.Add(folder.WidePath("pause.mkv"), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
                               folder.WidePath("target.mp4"), AsSource + Settings{{Video::FrameRate, 25.0}}),

@@ -188,6 +188,12 @@ TEST_F(FilmStreams, EveryNamePlaysInStepAsItsProfileSays)
         const RECT shown = FindBright(film.pictures[static_cast<size_t>(0.46 * test.rate)]);
         EXPECT_NEAR(film.aspect * (shown.right - shown.left) / test.width * test.height / (shown.bottom - shown.top),
                     4.0 / 3, 0.06);
+        if (test.name == AvcTs) // some players go by the rate in the pictures' own header
+        {
+            const std::string bare = folder.Path("bare.h264");
+            RunTool("ffmpeg -nostdin -v error -y -i " + path + " -map 0:v -c copy " + bare);
+            EXPECT_EQ(AskAbout(bare, "stream=r_frame_rate"), test.rate == 25 ? "25/1" : "30000/1001");
+        }
         if (test.name != Mpeg2Ts && test.name != AvcTs && test.name != Flv)
         {
             EXPECT_EQ(FindNumbers(RunTool("mpeg2dec -s -o null " + path), "(\\d+) frames decoded"),
