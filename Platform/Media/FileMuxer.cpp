@@ -12,7 +12,7 @@ namespace
 // So much waits for a stream that is behind. One that comes later still has lost its place.
 constexpr size_t MostWaiting = 32 << 20;
 // Pictures may stand for hours. Sound that is so far behind has ended, though nobody knows it yet.
-constexpr REFERENCE_TIME LongestSilence = 270'000'000;
+constexpr REFERENCE_TIME LongestSilence = 400'000'000;
 
 // Languages that have two codes.
 constexpr struct

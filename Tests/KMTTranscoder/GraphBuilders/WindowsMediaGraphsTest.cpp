@@ -69,7 +69,7 @@ protected:
         EXPECT_EQ(BuildChain({.hasAudio = true, .audioBitrate = 320000, .sampleRate = 22050}, "long.wav"), S_OK);
         return Stall();
     }
-    CComPtr<IKMPCSequentialReader> Stall()
+    CComPtr<IKMPCSequentialReader> Stall(LONGLONG latest = 600'000'000)
     {
         const CComPtr<IKMPCSequentialReader> reader = StartReading();
         LONGLONG position = 0;
@@ -78,7 +78,7 @@ protected:
             before = position;
             CComQIPtr<IMediaSeeking>(sink)->GetCurrentPosition(&position);
         }
-        EXPECT_LT(position, 600'000'000);
+        EXPECT_LT(position, latest);
         return reader;
     }
     CComPtr<IWMWriterAdvanced2> Writer() const
@@ -155,10 +155,10 @@ TEST_F(WindowsMediaGraphs, AReaderThatStopsHoldsTheWriterUntilItIsReleased)
 TEST_F(WindowsMediaGraphs, PicturesDoNotPileUpBehindSoundThatHasEnded)
 {
     folder.Make("short sound.mkv",
-                "-f lavfi -i color=gray:s=128x64:r=10:d=80,noise=alls=80:allf=t -f lavfi -i sine=d=1 "
+                "-f lavfi -i color=gray:s=128x64:r=10:d=120,noise=alls=80:allf=t -f lavfi -i sine=d=1 "
                 "-c:v mpeg4 -q:v 2 -c:a flac");
     ASSERT_EQ(BuildChain({.hasVideo = true, .videoBitrate = 300'000, .hasAudio = true}, "short sound.mkv"), S_OK);
-    Stall();
+    Stall(900'000'000); // the sound might go on after a long gap
 }
 
 TEST_F(WindowsMediaGraphs, TheGraphStopsBeforeItsReaderToo)
