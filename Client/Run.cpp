@@ -203,7 +203,8 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
     const SourceFacts facts = isTimeline ? ReadTimelineFacts(input) : ReadSourceFacts(input);
     Check(AddFile(transcoder, CComBSTR(input)),
           arguments.input + L": " +
-              (isTimeline ? L"no timeline: " + facts.fault : GetRefusalText(Utf8FromWide(input), facts)));
+              (isTimeline ? L"no timeline" + (facts.fault.empty() ? L" that can be read" : L": " + facts.fault)
+                          : GetRefusalText(Utf8FromWide(input), facts)));
     for (const std::wstring& clip : facts.clips)
     {
         if (IsSameFile(clip, output.Text()))

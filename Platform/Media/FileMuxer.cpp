@@ -221,14 +221,11 @@ HRESULT FileMuxer::WriteHeader()
     // Players end a song where its edit list says, which counts in milliseconds unless it is told otherwise.
     if (HasFlags() && m_context->nb_streams == 1 && m_context->streams[0]->codecpar->codec_type == AVMEDIA_TYPE_AUDIO)
         SetOption("movie_timescale", m_context->streams[0]->codecpar->sample_rate);
-    // ASF lifts this limit: all packets would then wait in memory for a stream that has ended, or begins late.
-    const int64_t longestWait = m_context->max_interleave_delta;
     const unsigned chapters = m_context->nb_chapters;
     if (HasLateChapters())
         m_context->nb_chapters = 0;
     Keep(avformat_write_header(m_context.get(), &m_options));
     m_context->nb_chapters = chapters;
-    m_context->max_interleave_delta = longestWait;
     return m_result;
 }
 

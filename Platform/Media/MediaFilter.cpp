@@ -1,4 +1,5 @@
 #include "Media/MediaFilter.h"
+#include "Media/Library.h"
 #include "Media/MediaInput.h"
 #include "Media/MediaSplitter.h"
 
@@ -167,7 +168,7 @@ MediaStream CMediaInput::GetStream() const
 // Up to which nothing comes.
 static bool OnlyTellsTime(const MediaUnit& unit)
 {
-    return unit.packet && !unit.packet->size;
+    return unit.packet && Media::IsEmpty(*unit.packet);
 }
 
 HRESULT CMediaInput::Receive(IMediaSample* sample)
