@@ -235,6 +235,21 @@ static int64_t GetPlace(const AVPacket& packet)
     return packet.dts == AV_NOPTS_VALUE ? packet.pts : packet.dts;
 }
 
+// Pictures are sent before they are shown, in a slideshow by seconds. Where times can't be negative, the whole film
+// would begin that much later.
+void FileMuxer::SendFirstLater(AVPacket& packet, Track& track) const
+{
+    const AVStream& stream = *track.stream;
+    const int mostAhead = stream.codecpar->video_delay;
+    if (m_context->oformat->flags & AVFMT_TS_NEGATIVE || mostAhead <= 0 || packet.dts == AV_NOPTS_VALUE ||
+        packet.dts >= 0)
+        return;
+    constexpr AVRational SlowFilm{10, 1};
+    const AVRational rate = av_cmp_q(stream.avg_frame_rate, SlowFilm) > 0 ? stream.avg_frame_rate : SlowFilm;
+    const int ahead = std::max(0, mostAhead - track.early++);
+    packet.dts = std::max(packet.dts, -av_rescale_q(ahead, av_inv_q(rate), stream.time_base));
+}
+
 HRESULT FileMuxer::Write(int stream, PacketPtr packet, AVRational timeBase)
 {
     if (!m_context)
@@ -244,6 +259,7 @@ HRESULT FileMuxer::Write(int stream, PacketPtr packet, AVRational timeBase)
         return hr;
     packet->stream_index = stream;
     av_packet_rescale_ts(packet.get(), timeBase, m_context->streams[stream]->time_base);
+    SendFirstLater(*packet, m_tracks[static_cast<size_t>(stream)]);
     if (packet->duration > INT_MAX) // subtitles without an end: some containers take nothing longer
         packet->duration = 0;
     if (m_context->streams[stream]->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE && packet->pts != AV_NOPTS_VALUE)

@@ -45,8 +45,10 @@ private:
         std::deque<PacketPtr> packets; // that wait
         bool hasEnded = false;
         int64_t latest = 0; // dts in the file
+        int early = 0;      // packets of before the film's start
     };
     HRESULT WriteHeader();
+    void SendFirstLater(AVPacket& packet, Track& track) const;
     bool HasLateChapters() const;
     void CutChapters();
     Track* FindEarliest();

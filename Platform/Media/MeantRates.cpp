@@ -25,8 +25,9 @@ AVRational FindUsualRate(double rate, double tolerance)
 bool IsUncertain(AVStream& stream, Input& file)
 {
     const double rate = av_q2d(av_guess_frame_rate(file.Context(), &stream, nullptr));
+    const bool isTooSlow = stream.avg_frame_rate.den > 0 && av_q2d(stream.avg_frame_rate) > 1.05 * rate;
     return stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO && !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC) &&
-           rate > SlowestRate && !FindUsualRate(rate, 0.001).num;
+           rate > SlowestRate && (isTooSlow || !FindUsualRate(rate, 0.001).num);
 }
 
 // The times from one picture to the next, the shortest first.
@@ -65,9 +66,11 @@ void FindMeantRates(Input& file, IByteReader* reader, REFCLSID component)
         if (!IsUncertain(*stream, file) || FAILED(again.Open(reader, component)))
             continue;
         const std::vector<int64_t> steps = ReadSteps(again, stream->index);
-        if (steps.size() < FewestPictures || steps.front() <= 0 || steps.back() - steps.front() <= 1) // it is even
+        if (steps.size() < FewestPictures || steps.front() <= 0 || steps.front() == steps.back()) // it is even
             continue;
-        if (const AVRational meant = FindUsualRate(1 / (GetUsualStep(steps) * av_q2d(stream->time_base)), 0.05);
+        const bool isRounded = steps.back() - steps.front() == 1; // an even rate, in ticks that don't fit it
+        if (const AVRational meant =
+                FindUsualRate(1 / (GetUsualStep(steps) * av_q2d(stream->time_base)), isRounded ? 0.002 : 0.05);
             meant.num)
             stream->r_frame_rate = meant;
     }

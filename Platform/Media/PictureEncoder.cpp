@@ -77,6 +77,7 @@ const CodecRow* FindRow(AVCodecID codec)
 
 constexpr int64_t FinestTick = 90000;
 constexpr REFERENCE_TIME LongStill = 20'000'000;
+constexpr AVRational SlowestRate{1, 1}; // some refuse a picture that has the bits of more than a second
 
 // Times fall on whole ticks at a known rate, and other times are near enough to one.
 AVRational GetTimeBase(AVRational rate, bool hasFixedRate)
@@ -355,6 +356,8 @@ HRESULT PictureEncoder::OpenCodec()
         const AVRational rate = context->framerate;
         if (format.averageRate.num > 0) // many share out the bits by the number of pictures
             context->framerate = format.averageRate;
+        if (av_cmp_q(context->framerate, SlowestRate) < 0)
+            context->framerate = SlowestRate;
         m_timeBase = context->time_base = GetTimeBase(format.frameRate, settings.hasFixedRate);
         m_isNumbered = !row->words;
         if (m_isNumbered) // MPEG-4 takes no larger numbers

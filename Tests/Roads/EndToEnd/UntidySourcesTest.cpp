@@ -325,6 +325,32 @@ TEST_F(UntidySources, AreWholeWhereSoundIsFarAheadOfThePictures)
     }
 }
 
+TEST_F(UntidySources, BeginAtOnceAndTakeAnyBitrateAsSlideshows)
+{
+    const std::string source =
+        folder.Make("slides.mkv", "-f lavfi -i testsrc2=s=64x48:r=2/3:d=9 -f lavfi -i sine=d=9 -c:v libx264");
+    for (const Settings& settings :
+         {FilmAsSource(KMTContainer::Flv), FilmAsSource(KMTContainer::Avi) + Settings{{Video::Bitrate, 800'000}}})
+    {
+        const Film film(Convert(source, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, settings));
+        ASSERT_FALSE(film.pictures.empty());
+        EXPECT_LT(film.pictures[0].time, 0.3);
+        EXPECT_NEAR(film.length, 9, 0.3);
+    }
+}
+
+TEST_F(UntidySources, HaveTheRateThatTheirMillisecondsStandFor)
+{
+    std::string film =
+        ReadBytes(folder.Make("exact.mkv", "-f lavfi -i testsrc2=s=64x48:r=30:d=2 -f lavfi -i sine=d=2"));
+    const std::string lengthOfPictures = "\x23\xE3\x83\x84"; // in nanoseconds: now 33 ms
+    film.replace(film.find(lengthOfPictures) + lengthOfPictures.size(), 4, "\x01\xF7\x8A\x40");
+    EXPECT_EQ(AskAbout(Convert(folder.Write("rounded.mkv", film), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                               FilmAsSource(KMTContainer::Avi)),
+                       "stream=r_frame_rate"),
+              "30/1\n0/0");
+}
+
 TEST_F(UntidySources, AreFoundBehindJunkAndLargeTags)
 {
     const std::string junk(4000, '\0'), tag = std::string("ID3\4\0\0\0\x60\0\0", 10) + std::string(0x60 << 14, '\0');
