@@ -376,6 +376,22 @@ unsigned MediaFile::FindPictures() const
     return video;
 }
 
+// Some muxers mark every picture as a keyframe. False: it needs others.
+static bool StandsAlone(const AVCodecParameters& parameters, const AVPacket& picture)
+{
+    const auto close = [](AVCodecParserContext* parser) { av_parser_close(parser); };
+    const std::unique_ptr<AVCodecParserContext, decltype(close)> parser(av_parser_init(parameters.codec_id));
+    const CodecPtr codec = NewCodec(avcodec_find_decoder(parameters.codec_id));
+    if (!parser || avcodec_parameters_to_context(codec.get(), &parameters) < 0)
+        return true;
+    parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;
+    uint8_t* data = nullptr;
+    int size = 0;
+    av_parser_parse2(parser.get(), codec.get(), &data, &size, picture.data, picture.size, picture.pts, picture.dts, 0);
+    return parser->key_frame == 1 || parser->pict_type == AV_PICTURE_TYPE_I ||
+           parser->pict_type == AV_PICTURE_TYPE_NONE;
+}
+
 // Reads on to see whether the pictures at a time can be decoded from here: a keyframe is shown later than it is
 // decoded, and what is shown before it may need the one before.
 bool MediaFile::HasKeyframe(REFERENCE_TIME position)
@@ -391,7 +407,7 @@ bool MediaFile::HasKeyframe(REFERENCE_TIME position)
             continue;
         if (packet->dts != AV_NOPTS_VALUE && packet->dts > latest)
             return false;
-        if (packet->flags & AV_PKT_FLAG_KEY)
+        if (packet->flags & AV_PKT_FLAG_KEY && StandsAlone(*m_input->streams[video]->codecpar, *packet))
             return packet->pts != AV_NOPTS_VALUE   ? packet->pts <= latest
                    : packet->dts != AV_NOPTS_VALUE ? packet->dts + LongestWay * packet->duration <= latest
                                                    : true;

@@ -260,6 +260,17 @@ TEST_F(UntidySources, HaveAPictureForEveryMomentThoughItStandsForLong)
     }
 }
 
+TEST_F(UntidySources, GiveWholePicturesInARangeThoughAllAreMarkedAsKeyframes)
+{
+    std::string film =
+        ReadBytes(folder.Make("marked.mp4", Numbered(4) + "-f lavfi -i sine=d=4 -x264-params scenecut=0"));
+    film.replace(film.find("stss"), 4, "free"); // the list of the real ones
+    const std::vector<long> numbers = NumbersOf(Film(ToFilm(folder.Write("unmarked.mp4", film), 1)));
+    ASSERT_EQ(numbers.size(), 75u);
+    EXPECT_EQ(numbers[0], 25);
+    EXPECT_EQ(numbers[24], 49);
+}
+
 TEST_F(UntidySources, GoOnBehindAPictureThatStoodForMoreThanAMinute)
 {
     // What follows needs the pictures before the pause.
