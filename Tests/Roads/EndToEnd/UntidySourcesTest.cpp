@@ -262,8 +262,8 @@ TEST_F(UntidySources, HaveAPictureForEveryMomentThoughItStandsForLong)
 
 TEST_F(UntidySources, GiveWholePicturesInARangeThoughAllAreMarkedAsKeyframes)
 {
-    std::string film =
-        ReadBytes(folder.Make("marked.mp4", Numbered(4) + "-f lavfi -i sine=d=4 -x264-params scenecut=0"));
+    std::string film = ReadBytes(folder.Make(
+        "marked.mp4", Numbered(4) + "-f lavfi -i sine=d=4 -c:v libx265 -x265-params scenecut=0:log-level=none"));
     film.replace(film.find("stss"), 4, "free"); // the list of the real ones
     const std::vector<long> numbers = NumbersOf(Film(ToFilm(folder.Write("unmarked.mp4", film), 1)));
     ASSERT_EQ(numbers.size(), 75u);
