@@ -13,7 +13,7 @@ constexpr AVRational UsualRates[] = {{10, 1},       {12, 1}, {25, 2},       {15,
                                      {24000, 1001}, {24, 1}, {25, 1},       {30000, 1001}, {30, 1},
                                      {48, 1},       {50, 1}, {60000, 1001}, {60, 1},       {120, 1}};
 constexpr int FewestPictures = 20, MostPictures = 300; // to be looked at
-constexpr double SlowestRate = 5;                      // slideshows have none
+constexpr double SlowestRate = 5, HighestRate = 240;   // slideshows have none, and neither have damaged times
 
 AVRational FindUsualRate(double rate, double tolerance)
 {
@@ -69,10 +69,11 @@ void FindMeantRates(Input& file, IByteReader* reader, REFCLSID component)
         if (steps.size() < FewestPictures || steps.front() <= 0 || steps.front() == steps.back()) // it is even
             continue;
         const bool isRounded = steps.back() - steps.front() == 1; // an even rate, in ticks that don't fit it
-        if (const AVRational meant =
-                FindUsualRate(1 / (GetUsualStep(steps) * av_q2d(stream->time_base)), isRounded ? 0.002 : 0.05);
-            meant.num)
+        const double rate = 1 / (GetUsualStep(steps) * av_q2d(stream->time_base));
+        if (const AVRational meant = FindUsualRate(rate, isRounded ? 0.002 : 0.05); meant.num)
             stream->r_frame_rate = meant;
+        else if (!isRounded && rate < HighestRate) // every picture has a place then
+            stream->r_frame_rate = {static_cast<int>(std::ceil(rate - 0.1)), 1};
     }
 }
 } // namespace Media

@@ -350,16 +350,26 @@ TEST_F(UntidySources, BeginAtOnceAndTakeAnyBitrateAsSlideshows)
     }
 }
 
-TEST_F(UntidySources, HaveTheRateThatTheirMillisecondsStandFor)
+TEST_F(UntidySources, HaveTheRateThatTheirTimesStandFor)
 {
-    std::string film =
-        ReadBytes(folder.Make("exact.mkv", "-f lavfi -i testsrc2=s=64x48:r=30:d=2 -f lavfi -i sine=d=2"));
-    const std::string lengthOfPictures = "\x23\xE3\x83\x84"; // in nanoseconds: now 33 ms
-    film.replace(film.find(lengthOfPictures) + lengthOfPictures.size(), 4, "\x01\xF7\x8A\x40");
-    EXPECT_EQ(AskAbout(Convert(folder.Write("rounded.mkv", film), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
-                               FilmAsSource(KMTContainer::Avi)),
-                       "stream=r_frame_rate"),
-              "30/1\n0/0");
+    const std::string lengthOfPictures = "\x23\xE3\x83\x84";
+    const struct
+    {
+        std::string rate, shake, length; // the last one: what the file says of each picture's
+        std::string expected;
+    } cases[] = {{"30", "0", lengthOfPictures + "\x01\xF7\x8A\x40", "30/1"}, // 33 ms
+                 {"32", "3*mod(7*N\\,5)", std::string("\xEC\x86\0\0", 4), "32/1"}};
+    for (const auto& [rate, shake, length, expected] : cases)
+    {
+        std::string film =
+            ReadBytes(folder.Make("exact.mkv", "-f lavfi -i testsrc2=s=64x48:d=2:r=" + rate +
+                                                   " -f lavfi -i sine=d=2 -bf 0 -bsf:v 'setts=ts=TS+" + shake + "'"));
+        film.replace(film.find(lengthOfPictures), length.size(), length);
+        EXPECT_EQ(AskAbout(Convert(folder.Write("untold.mkv", film), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                                   FilmAsSource(KMTContainer::Avi)),
+                           "stream=r_frame_rate"),
+                  expected + "\n0/0");
+    }
 }
 
 TEST_F(UntidySources, AreFoundBehindJunkAndLargeTags)
