@@ -54,7 +54,8 @@ void EvenPictures::Put(FramePtr picture, AVRational timeBase, bool hasFields)
 
 void EvenPictures::End(REFERENCE_TIME end)
 {
-    m_until = std::max(ToPlace(end), m_shaken ? m_place + 1 : 1);
+    // The last one may say that it is shorter than half a place.
+    m_until = std::max(ToPlace(end), m_shaken || !m_isFaster ? m_place + 1 : 1);
 }
 
 FramePtr EvenPictures::Take()

@@ -336,15 +336,16 @@ TEST_F(UntidySources, AreWholeWhereSoundIsFarAheadOfThePictures)
     }
 }
 
-TEST_F(UntidySources, BeginAtOnceAndTakeAnyBitrateAsSlideshows)
+TEST_F(UntidySources, AreWholeAndBeginAtOnceAsSlideshowsOfAnyBitrate)
 {
-    const std::string source =
-        folder.Make("slides.mkv", "-f lavfi -i testsrc2=s=64x48:r=2/3:d=9 -f lavfi -i sine=d=9 -c:v libx264");
+    // The last picture says that it stands for 40 ms only.
+    const std::string source = folder.Make(
+        "slides.mp4", "-f lavfi -i testsrc2=s=64x48:r=25:d=0.24 -f lavfi -i sine=d=9 -bf 0 -bsf:v setts=ts=TS*37");
     for (const Settings& settings :
          {FilmAsSource(KMTContainer::Flv), FilmAsSource(KMTContainer::Avi) + Settings{{Video::Bitrate, 800'000}}})
     {
         const Film film(Convert(source, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, settings));
-        ASSERT_FALSE(film.pictures.empty());
+        ASSERT_EQ(film.pictures.size(), 6u);
         EXPECT_LT(film.pictures[0].time, 0.3);
         EXPECT_NEAR(film.length, 9, 0.3);
     }
