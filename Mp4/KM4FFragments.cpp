@@ -80,6 +80,10 @@ KM4FError ParseTrackFragmentHeader(KM4FMovie& movie, const KM4FBoxHeader& box, K
     const KM4FTrackExtends* defaults = FindTrackExtends(movie.root->moov.get(), state.trackId);
     if (!defaults)
         return KM4F_Missing;
+    // Some muxers list the times of the first fragment's sound in front, too.
+    if (KM4FSampleTable* table = SampleTable(KM4F_FindTrack(movie.root.get(), state.trackId));
+        table && table->stts && table->stsz && !table->stsz->sampleCount)
+        table->stts->entries.clear();
     if (head.flags & kTfhdBaseDataOffset)
     {
         io.U64(state.baseDataOffset);

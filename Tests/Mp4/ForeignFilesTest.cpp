@@ -238,7 +238,8 @@ TEST_F(Mp4ForeignFiles, PartsHaveEverySound)
          {Case{"sowt.mov", "pcm_s16le"}, Case{"ipcm.mov", "pcm_s16le", {}, "ipcm"}, Case{"in24.mov", "pcm_s24le"},
           Case{"lpcm.mov", "pcm_s16le -ar 96000"}, Case{"raw.mov", "pcm_u8"}, Case{"alac.mp4", "alac"},
           Case{"vorbis.mp4", "libvorbis -ar 44100"},
-          Case{"fragments.mov", "pcm_s16le -movflags frag_keyframe+empty_moov"}, Case{"mp3.mov", "libmp3lame", 8000},
+          Case{"fragments.mov", "pcm_s16le -movflags frag_keyframe+empty_moov"},
+          Case{"delayed.mov", "pcm_s16le -movflags frag_keyframe+delay_moov"}, Case{"mp3.mov", "libmp3lame", 8000},
           Case{"opus.mp4", "libopus", 8}})
     {
         m_folder.Make(c.name, "-i '" + Path("clip.mkv") + "' -map 0:0 -map 0:1 -c:v copy -c:a " + c.codec);
