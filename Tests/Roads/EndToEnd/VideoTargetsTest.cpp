@@ -656,17 +656,17 @@ TEST(VideoTargets, MakeTheBestOfDamagedFilms)
     }
 }
 
-// Between two passes there is a temporary file, whose disk may be another one than the target's.
 // Players of bare pictures and of streams know no other rate.
 TEST(VideoTargets, TellTheFilmsRateInItsPicturesToo)
 {
     const MediaFolder folder;
     const std::wstring film = WideFromUtf8(folder.Make("film.mkv", "-f lavfi -i testsrc2=s=64x48:r=24000/1001:d=1"));
-    for (const GUID& container : {KMTContainer::Mp4, KMTContainer::Flv})
+    for (const GUID& container : {KMTContainer::Mp4, KMTContainer::Avi, KMTContainer::Flv})
     {
         Conversions conversions;
         const std::string target = folder.Path("target");
-        conversions.Add(film, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, WideFromUtf8(target), FilmAsSource(container));
+        conversions.Add(film, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, WideFromUtf8(target),
+                        FilmAsSource(container) + Settings{{Video::Encoding, KMTVideoEncoding::Avc}});
         EXPECT_EQ(conversions.Run(), std::vector<std::string>{"Finished"});
         const std::string bare = folder.Make("bare.h264", "-i '" + target + "' -c copy");
         for (const std::string& path : {target, bare})
@@ -674,6 +674,7 @@ TEST(VideoTargets, TellTheFilmsRateInItsPicturesToo)
     }
 }
 
+// Between two passes there is a temporary file, whose disk may be another one than the target's.
 TEST(VideoTargets, TellThatTemporaryFilesHaveNoRoom)
 {
     const MediaFolder folder;
