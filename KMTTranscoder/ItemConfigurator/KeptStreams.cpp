@@ -82,6 +82,8 @@ HRESULT CollectUsedStreams(IKMTranscoderItemConfigurator* node, KeptStreams& str
         if (used)
             kind->used.push_back(stream);
     }
+    streams.videoNodes = kinds[0].all.size();
+    streams.audioNodes = kinds[1].all.size();
     streams.subpictureNodes = kinds[2].all.size() + kinds[3].all.size();
     // The streams of a disc start unused.
     if (type.isOfDisc && streams.video.empty() && streams.audio.empty())

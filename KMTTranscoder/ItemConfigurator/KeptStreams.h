@@ -18,7 +18,7 @@ struct KeptStream
 struct KeptStreams
 {
     std::vector<KeptStream> video, audio, subpicture;
-    size_t subpictureNodes = 0; // kept or not
+    size_t videoNodes = 0, audioNodes = 0, subpictureNodes = 0; // kept or not
 };
 // Those of a file stand in the order that the client wants; a disc's are put in order behind its source filter.
 HRESULT GetKeptStreams(IKMTranscoderItemConfigurator* item, const CProfileWrapper& profile, KeptStreams& streams);

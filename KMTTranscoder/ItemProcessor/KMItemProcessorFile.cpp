@@ -97,6 +97,7 @@ HRESULT CKMItemProcessorFile::SelectStreams(PinList& videoPinList, PinList& audi
     KM_TRY(GetStreamLimits(m_profileWrapper, limits));
 
     // The n-th node of a kind stands for the n-th pin of that kind. What isn't kept stays behind in the second list.
+    // Pins without a node stay unconnected: the file has changed since it was added.
     const auto select = [](const std::vector<KeptStream>& streams, PinList& pins,
                            std::vector<StreamLanguage>* languages) {
         PinList others = std::exchange(pins, {});
@@ -109,11 +110,11 @@ HRESULT CKMItemProcessorFile::SelectStreams(PinList& videoPinList, PinList& audi
             }
         return others;
     };
-    for (const PinList& others :
-         {select(kept.video, videoPinList, nullptr), select(kept.audio, audioPinList, &audioLanguages)})
-        for (const CComPtr<IPin>& pin : others)
-            if (pin)
-                KM_TRY(DirectShowHelper::AddNullAudioRenderer(m_pGraphBuilder, pin));
+    for (const auto& [others, nodes] : {std::pair(select(kept.video, videoPinList, nullptr), kept.videoNodes),
+                                        std::pair(select(kept.audio, audioPinList, &audioLanguages), kept.audioNodes)})
+        for (size_t i = 0; i < std::min(nodes, others.size()); ++i)
+            if (others[i])
+                KM_TRY(DirectShowHelper::AddNullAudioRenderer(m_pGraphBuilder, others[i]));
 
     // External subtitles have no node. They stand behind those of order 0.
     const PinList others = select(kept.subpicture, subpicturePinList, &subpictureLanguages);

@@ -34,6 +34,7 @@ HRESULT TrackTarget::AddStream(const AVCodecParameters& parameters, AVRational t
         return hr;
     AVStream** const streams = m_muxer->Context()->streams;
     AVStream** const added = streams + *stream;
+    (*added)->sample_aspect_ratio = parameters.sample_aspect_ratio; // which the container tells, too
     if (parameters.codec_type == AVMEDIA_TYPE_SUBTITLE)
     {
         // The others wait until somebody asks for them.

@@ -44,6 +44,7 @@ protected:
         CStreamParameters parameters = input.parameters;
         parameters->codec_id = m_row.codec.codec;
         parameters->codec_tag = 0;
+        parameters->bit_rate = ReadSettings().bitrate; // muxers need it before they start
         return {StreamFromParameters(*parameters, MediaTimeBase, input.frameRate)};
     }
 
@@ -62,11 +63,7 @@ protected:
             if (FAILED(hr))
                 return hr;
             Media::SetFilmColors(m_row.codec.codec, "flv", source, steps, result);
-            const CComPtr<IParamSet> set = Set();
-            const auto mode = static_cast<KDRateControlMode>(GetNumber(set, RateControlKey, nullptr));
-            Media::PictureEncoderSettings settings;
-            ReadEncoderSettings(m_row.codec, {set, m_row.group, m_row.beside}, mode, settings);
-            hr = m_encoder.Open(settings, result);
+            hr = m_encoder.Open(ReadSettings(), result);
             if (FAILED(hr))
                 return hr;
             m_chain = std::make_unique<Media::PictureChain>(steps, input.frameRate);
@@ -78,6 +75,15 @@ protected:
     }
 
 private:
+    Media::PictureEncoderSettings ReadSettings()
+    {
+        const CComPtr<IParamSet> set = Set();
+        const auto mode = static_cast<KDRateControlMode>(GetNumber(set, RateControlKey, nullptr));
+        Media::PictureEncoderSettings settings;
+        ReadEncoderSettings(m_row.codec, {set, m_row.group, m_row.beside}, mode, settings);
+        return settings;
+    }
+
     const EncoderRow& m_row;
 };
 

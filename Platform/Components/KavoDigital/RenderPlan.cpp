@@ -19,6 +19,13 @@ namespace
 constexpr int SmallestSide = 16;
 constexpr AVRational FastestRate{120, 1};
 
+// Else players look for a codec's headers among the pictures only.
+bool HasHeadersApart(const char* container)
+{
+    const AVOutputFormat* const format = av_guess_format(container, nullptr, nullptr);
+    return !format || format->flags & AVFMT_GLOBALHEADER;
+}
+
 LONG ToStep(double value, int step)
 {
     return std::max(static_cast<LONG>(std::lround(value / step)) * step, (SmallestSide + step - 1) / step * step);
@@ -257,6 +264,7 @@ PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const ch
         plan.code = known.code;
     if (plan.encoder.hasFixedRate) // without times, pictures that wait for later ones would all be late
         plan.encoder.longestBRun = 0;
+    plan.encoder.repeatsHeaders |= !HasHeadersApart(container);
     const HRESULT hr = Media::PictureChain::GetResult(plan.steps, source, &plan.result);
     if (FAILED(hr))
         AtlThrow(hr);

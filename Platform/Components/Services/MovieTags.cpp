@@ -120,7 +120,7 @@ enum Id : unsigned
 constexpr struct
 {
     const char *key, *name;
-} MatroskaNames[] = {{"ALBUMARTIST", "ALBUM_ARTIST"}, {"TRACKNUMBER", "PART_NUMBER"}};
+} MatroskaNames[] = {{"ALBUMARTIST", "ALBUM_ARTIST"}, {"DATE", "DATE_RELEASED"}, {"TRACKNUMBER", "PART_NUMBER"}};
 
 ByteVector MakeNumber(unsigned long long value, unsigned size)
 {

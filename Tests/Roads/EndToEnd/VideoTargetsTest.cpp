@@ -656,24 +656,30 @@ TEST(VideoTargets, MakeTheBestOfDamagedFilms)
     }
 }
 
-// Between two passes there is a temporary file, whose disk may be another one than the target's.
-// Players of bare pictures and of streams know no other rate.
-TEST(VideoTargets, TellTheFilmsRateInItsPicturesToo)
+// Players of bare pictures and of streams go by the pictures' own header, others by the container's.
+TEST(VideoTargets, TellTheFilmsRateAndShapeInBothHeaders)
 {
     const MediaFolder folder;
-    const std::wstring film = WideFromUtf8(folder.Make("film.mkv", "-f lavfi -i testsrc2=s=64x48:r=24000/1001:d=1"));
-    for (const GUID& container : {KMTContainer::Mp4, KMTContainer::Flv})
+    const std::wstring film =
+        WideFromUtf8(folder.Make("film.mkv", "-f lavfi -i testsrc2=s=64x48:r=24000/1001:d=1,setsar=3/2"));
+    for (const GUID& container : {KMTContainer::Mp4, KMTContainer::Mkv, KMTContainer::Avi, KMTContainer::Flv})
     {
         Conversions conversions;
         const std::string target = folder.Path("target");
-        conversions.Add(film, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, WideFromUtf8(target), FilmAsSource(container));
+        conversions.Add(film, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, WideFromUtf8(target),
+                        FilmAsSource(container) + Settings{{Video::Encoding, KMTVideoEncoding::Avc}});
         EXPECT_EQ(conversions.Run(), std::vector<std::string>{"Finished"});
+        if (container != KMTContainer::Flv) // its header has no place for it
+        {
+            EXPECT_EQ(AskAbout(target, "stream=sample_aspect_ratio -nofind_stream_info"), "3:2");
+        }
         const std::string bare = folder.Make("bare.h264", "-i '" + target + "' -c copy");
         for (const std::string& path : {target, bare})
-            EXPECT_EQ(AskAbout(path, "stream=r_frame_rate"), "24000/1001");
+            EXPECT_EQ(AskAbout(path, "stream=sample_aspect_ratio,r_frame_rate"), "3:2,24000/1001");
     }
 }
 
+// Between two passes there is a temporary file, whose disk may be another one than the target's.
 TEST(VideoTargets, TellThatTemporaryFilesHaveNoRoom)
 {
     const MediaFolder folder;

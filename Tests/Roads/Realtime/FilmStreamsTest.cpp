@@ -354,18 +354,20 @@ TEST_F(FilmStreams, OfADamagedPhotoMostMustBeThere)
 
 TEST_F(FilmStreams, TransportStreamsKeepTheirNorms)
 {
-    const std::string film = MakeFilm(), song = folder.Make("song.flac", Sound);
+    const std::string film = MakeFilm(), noise = MakeNoise("320x240", 2), song = folder.Make("song.flac", Sound);
     const struct
     {
         const wchar_t* name;
         Values given;
         std::vector<int> types;
+        std::string source;
     } cases[] = {
-        {Mpeg2Ts, {}, {2, 3}},
-        {AvcTs, {}, {27, 15}},
-        {AvcTs, {.frameRate = 5}, {27, 15}},
-        {AacTs, {}, {15}},
-        {AacTs, {.sampleRate = 8000}, {15}},
+        {Mpeg2Ts, {}, {2, 3}, film},
+        {AvcTs, {}, {27, 15}, film},
+        {AvcTs, {}, {27, 15}, noise}, // takes all of its bitrate
+        {AvcTs, {.frameRate = 5}, {27, 15}, film},
+        {AacTs, {}, {15}, song},
+        {AacTs, {.sampleRate = 8000}, {15}, song},
     };
     for (const auto& test : cases)
     {
@@ -375,7 +377,7 @@ TEST_F(FilmStreams, TransportStreamsKeepTheirNorms)
             const RealtimeProfile profile = MakeProfile(test.name, L"", test.given);
             TypedProfiles::Extension<IKMTranscoderProfileExtensionTsMuxer>(profile, KMT_PROFILEEXTENSION_TSMUXER)
                 ->SetTTSMode(size == 192 ? VARIANT_TRUE : VARIANT_FALSE);
-            const std::string bytes = ReadBytes(Stream(test.name == AacTs ? song : film, profile));
+            const std::string bytes = ReadBytes(Stream(test.source, profile));
             ASSERT_EQ(bytes.size() % size, 0u);
             std::string packets;
             for (size_t at = 0; at < bytes.size(); at += size)

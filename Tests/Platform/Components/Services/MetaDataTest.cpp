@@ -231,12 +231,13 @@ TEST_F(MetaDataLibrary, WritesWhatFitsIntoAnAvi)
 }
 
 // What other programs read in these places.
-TEST_F(MetaDataLibrary, TellsPlayersTheTitleAndTheSize)
+TEST_F(MetaDataLibrary, TellsPlayersTheTitleTheYearAndTheSize)
 {
     const auto write = [&](const char* name, const std::wstring& title) {
         Containers data;
         Read(name, &data);
         data.general.SetString(L"KMDS.MetaData.Title", title.c_str());
+        data.general.SetInt32(L"KMDS.MetaData.ProductionYear", 2001);
         EXPECT_EQ(handler->WriteToFile(folder.WidePath(name).c_str(), &data), S_OK) << name;
         return GetBytes(name);
     };
@@ -248,6 +249,7 @@ TEST_F(MetaDataLibrary, TellsPlayersTheTitleAndTheSize)
     EXPECT_NE(longTitle.find(std::string(5000, 'x')), std::string::npos);
     EXPECT_NE(longTitle.find(segmentTitle), std::string::npos);
     EXPECT_EQ(write("a.mkv", L"").find(segmentTitle), std::string::npos);
+    EXPECT_NE(GetBytes("a.mkv").find("DATE_RELEASED"), std::string::npos);
     EXPECT_TRUE(DecodeSound(folder.Path("a.mkv")) == sound);
 
     folder.Make("a.wma", Tone);
