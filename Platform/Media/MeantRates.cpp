@@ -22,12 +22,15 @@ AVRational FindUsualRate(double rate, double tolerance)
     return distance(nearest) < tolerance ? nearest : AVRational{0, 1};
 }
 
-bool IsUncertain(AVStream& stream, Input& file)
+bool IsFilm(const AVStream& stream)
 {
-    const double rate = av_q2d(av_guess_frame_rate(file.Context(), &stream, nullptr));
+    return stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO && !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC);
+}
+
+bool IsUncertain(const AVStream& stream, double rate)
+{
     const bool isTooSlow = stream.avg_frame_rate.den > 0 && av_q2d(stream.avg_frame_rate) > 1.05 * rate;
-    return stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO && !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC) &&
-           rate > SlowestRate && (isTooSlow || !FindUsualRate(rate, 0.001).num);
+    return rate > SlowestRate && (isTooSlow || !FindUsualRate(rate, 0.001).num);
 }
 
 // The times from one picture to the next, the shortest first.
@@ -62,8 +65,13 @@ void FindMeantRates(Input& file, IByteReader* reader, REFCLSID component)
 {
     for (AVStream* const stream : std::span(file->streams, file->nb_streams))
     {
+        if (!IsFilm(*stream))
+            continue;
+        const double told = av_q2d(av_guess_frame_rate(file.Context(), stream, nullptr));
+        if (const AVRational exact = FindUsualRate(told, 0.0001); exact.num) // 19001/317 stands for 60000/1001
+            stream->r_frame_rate = exact;
         Input again;
-        if (!IsUncertain(*stream, file) || FAILED(again.Open(reader, component)))
+        if (!IsUncertain(*stream, told) || FAILED(again.Open(reader, component)))
             continue;
         const std::vector<int64_t> steps = ReadSteps(again, stream->index);
         if (steps.size() < FewestPictures || steps.front() <= 0 || steps.front() == steps.back()) // it is even

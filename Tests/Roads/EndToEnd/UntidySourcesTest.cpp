@@ -353,13 +353,14 @@ TEST_F(UntidySources, AreWholeAndBeginAtOnceAsSlideshowsOfAnyBitrate)
 
 TEST_F(UntidySources, HaveTheRateThatTheirTimesStandFor)
 {
-    const std::string lengthOfPictures = "\x23\xE3\x83\x84";
+    const std::string lengthOfPictures = "\x23\xE3\x83";
     const struct
     {
         std::string rate, shake, length; // the last one: what the file says of each picture's
         std::string expected;
-    } cases[] = {{"30", "0", lengthOfPictures + "\x01\xF7\x8A\x40", "30/1"}, // 33 ms
-                 {"32", "3*mod(7*N\\,5)", std::string("\xEC\x86\0\0", 4), "32/1"}};
+    } cases[] = {{"30", "0", lengthOfPictures + "\x84\x01\xF7\x8A\x40", "30/1"}, // 33 ms
+                 {"32", "3*mod(7*N\\,5)", std::string("\xEC\x86\0\0", 4), "32/1"},
+                 {"60000/1001", "0", lengthOfPictures, "60000/1001"}}; // which the library reads as 19001/317
     for (const auto& [rate, shake, length, expected] : cases)
     {
         std::string film =
