@@ -3,6 +3,7 @@
 #include "Id3Limits.h"
 
 #include <algorithm>
+#include <limits>
 #include <string>
 
 extern "C"
@@ -102,6 +103,24 @@ std::vector<ByteRange> FindOverfullTexts(IByteReader* bytes)
     return overfull;
 }
 
+bool HasTrackNumber(std::string_view track)
+{
+    constexpr size_t HeaderSize = 8;
+    while (track.size() > HeaderSize)
+    {
+        if (track.substr(4, 4) == "tkhd")
+        {
+            const size_t number = HeaderSize + (track[HeaderSize] == 1 ? 20 : 12); // behind times of 64 or 32 bits
+            return number < track.size() && !(track[number] & 0x80);
+        }
+        const size_t size = AV_RB32(track.data());
+        if (size < HeaderSize)
+            break;
+        track.remove_prefix(std::min(size, track.size()));
+    }
+    return false;
+}
+
 // The mark, followed by the head of the stream's description.
 size_t FindFlac(std::string_view data)
 {
@@ -158,5 +177,32 @@ std::vector<ByteRange> FindOverfullTags(IByteReader* bytes)
     });
     std::ranges::move(FindOverfullTexts(bytes), std::back_inserter(tags));
     return tags;
+}
+
+std::vector<ByteRange> FindTracksWithoutNumber(IByteReader* bytes)
+{
+    constexpr int64_t NameSize = 4, HeaderSize = 8, LongHeaderSize = 16;
+    constexpr ULONG MostRead = 0x10000; // the header comes first
+    constexpr int MostBoxes = 100'000;
+    std::vector<ByteRange> names;
+    int64_t position = 0;
+    for (int i = 0; i < MostBoxes; ++i)
+    {
+        const std::string header = ReadBytes(bytes, position, LongHeaderSize);
+        if (header.size() < LongHeaderSize)
+            break;
+        const std::string_view name = std::string_view(header).substr(NameSize, NameSize);
+        if (name == "moof") // the first fragment
+            return names;
+        const uint32_t told = AV_RB32(header.data());
+        const int64_t size = told == 1 ? static_cast<int64_t>(AV_RB64(header.data() + HeaderSize)) : told;
+        if (size < HeaderSize || size > std::numeric_limits<int64_t>::max() - position)
+            break;
+        if (name == "trak" && !HasTrackNumber(ReadBytes(bytes, position + HeaderSize,
+                                                        static_cast<ULONG>(std::min<int64_t>(size, MostRead)))))
+            names.push_back({position + NameSize, position + HeaderSize});
+        position += name == "moov" ? HeaderSize : size;
+    }
+    return {};
 }
 } // namespace Media
