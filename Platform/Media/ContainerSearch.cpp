@@ -73,32 +73,44 @@ std::vector<ByteRange> FindTagsInChunks(IByteReader* bytes)
     return tags;
 }
 
-// FLAC files have texts in a block of their own. The library compares each with all others.
-std::vector<ByteRange> FindOverfullTexts(IByteReader* bytes)
+struct FlacBlock : ByteRange
 {
-    constexpr int HeaderSize = 4, MostBlocks = 1000, Texts = 4, IsLast = 0x80, KindBits = 0x7F;
-    constexpr uint32_t MostTexts = 10'000;
-    std::vector<ByteRange> overfull;
-    int64_t position = HeaderSize;
+    int kind = 0;
+};
+std::vector<FlacBlock> FindFlacBlocks(IByteReader* bytes)
+{
+    constexpr int HeaderSize = 4, MostBlocks = 1000, IsLast = 0x80, KindBits = 0x7F;
+    std::vector<FlacBlock> blocks;
     if (ReadBytes(bytes, 0, HeaderSize) != "fLaC")
-        return overfull;
-    for (int i = 0; i < MostBlocks; ++i)
+        return blocks;
+    for (int64_t position = HeaderSize; blocks.size() < MostBlocks; position = blocks.back().end)
     {
         const std::string header = ReadBytes(bytes, position, HeaderSize);
         if (header.size() < HeaderSize)
             break;
-        const ByteRange block{position + HeaderSize, position + HeaderSize + AV_RB24(header.data() + 1)};
-        if ((header[0] & KindBits) == Texts)
-        {
-            const std::string writer = ReadBytes(bytes, block.begin, 4);
-            const std::string count =
-                writer.size() < 4 ? writer : ReadBytes(bytes, block.begin + 4 + AV_RL32(writer.data()), 4);
-            if (count.size() == 4 && AV_RL32(count.data()) > MostTexts)
-                overfull.push_back(block);
-        }
+        const int64_t begin = position + HeaderSize;
+        blocks.push_back({{begin, begin + AV_RB24(header.data() + 1)}, header[0] & KindBits});
         if (header[0] & IsLast)
             break;
-        position = block.end;
+    }
+    return blocks;
+}
+
+// The library compares each text of a FLAC file with all others.
+std::vector<ByteRange> FindOverfullTexts(IByteReader* bytes)
+{
+    constexpr int Texts = 4;
+    constexpr uint32_t MostTexts = 10'000;
+    std::vector<ByteRange> overfull;
+    for (const FlacBlock& block : FindFlacBlocks(bytes))
+    {
+        if (block.kind != Texts)
+            continue;
+        const std::string writer = ReadBytes(bytes, block.begin, 4);
+        const std::string count =
+            writer.size() < 4 ? writer : ReadBytes(bytes, block.begin + 4 + AV_RL32(writer.data()), 4);
+        if (count.size() == 4 && AV_RL32(count.data()) > MostTexts)
+            overfull.push_back(block);
     }
     return overfull;
 }
@@ -177,6 +189,23 @@ std::vector<ByteRange> FindOverfullTags(IByteReader* bytes)
     });
     std::ranges::move(FindOverfullTexts(bytes), std::back_inserter(tags));
     return tags;
+}
+
+std::vector<ByteRange> FindLargeCovers(IByteReader* bytes)
+{
+    constexpr int Cover = 6;
+    constexpr int64_t MostBytes = 32 << 20;
+    std::vector<ByteRange> covers;
+    int64_t size = 0;
+    for (const FlacBlock& block : FindFlacBlocks(bytes))
+    {
+        if (block.kind != Cover)
+            continue;
+        size += block.end - block.begin;
+        if (size > MostBytes)
+            covers.push_back(block);
+    }
+    return covers;
 }
 
 std::vector<ByteRange> FindTracksWithoutNumber(IByteReader* bytes)
