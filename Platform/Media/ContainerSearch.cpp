@@ -214,6 +214,7 @@ std::vector<ByteRange> FindTracksWithoutNumber(IByteReader* bytes)
     constexpr ULONG MostRead = 0x10000; // the header comes first
     constexpr int MostBoxes = 100'000;
     std::vector<ByteRange> names;
+    bool isInMovie = false, hasFragments = false;
     int64_t position = 0;
     for (int i = 0; i < MostBoxes; ++i)
     {
@@ -221,17 +222,18 @@ std::vector<ByteRange> FindTracksWithoutNumber(IByteReader* bytes)
         if (header.size() < LongHeaderSize)
             break;
         const std::string_view name = std::string_view(header).substr(NameSize, NameSize);
-        if (name == "moof") // the first fragment
-            return names;
         const uint32_t told = AV_RB32(header.data());
         const int64_t size = told == 1 ? static_cast<int64_t>(AV_RB64(header.data() + HeaderSize)) : told;
-        if (size < HeaderSize || size > std::numeric_limits<int64_t>::max() - position)
+        if (size < HeaderSize || size > std::numeric_limits<int64_t>::max() - position ||
+            (isInMovie && (name == "mdat" || name == "moof"))) // what follows the description
             break;
+        isInMovie |= name == "moov";
+        hasFragments |= name == "mvex";
         if (name == "trak" && !HasTrackNumber(ReadBytes(bytes, position + HeaderSize,
                                                         static_cast<ULONG>(std::min<int64_t>(size, MostRead)))))
             names.push_back({position + NameSize, position + HeaderSize});
         position += name == "moov" ? HeaderSize : size;
     }
-    return {};
+    return hasFragments ? names : std::vector<ByteRange>();
 }
 } // namespace Media
