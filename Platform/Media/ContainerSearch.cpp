@@ -3,6 +3,7 @@
 #include "Id3Limits.h"
 
 #include <algorithm>
+#include <limits>
 #include <string>
 
 extern "C"
@@ -72,34 +73,64 @@ std::vector<ByteRange> FindTagsInChunks(IByteReader* bytes)
     return tags;
 }
 
-// FLAC files have texts in a block of their own. The library compares each with all others.
-std::vector<ByteRange> FindOverfullTexts(IByteReader* bytes)
+struct FlacBlock : ByteRange
 {
-    constexpr int HeaderSize = 4, MostBlocks = 1000, Texts = 4, IsLast = 0x80, KindBits = 0x7F;
-    constexpr uint32_t MostTexts = 10'000;
-    std::vector<ByteRange> overfull;
-    int64_t position = HeaderSize;
+    int kind = 0;
+};
+std::vector<FlacBlock> FindFlacBlocks(IByteReader* bytes)
+{
+    constexpr int HeaderSize = 4, MostBlocks = 1000, IsLast = 0x80, KindBits = 0x7F;
+    std::vector<FlacBlock> blocks;
     if (ReadBytes(bytes, 0, HeaderSize) != "fLaC")
-        return overfull;
-    for (int i = 0; i < MostBlocks; ++i)
+        return blocks;
+    for (int64_t position = HeaderSize; blocks.size() < MostBlocks; position = blocks.back().end)
     {
         const std::string header = ReadBytes(bytes, position, HeaderSize);
         if (header.size() < HeaderSize)
             break;
-        const ByteRange block{position + HeaderSize, position + HeaderSize + AV_RB24(header.data() + 1)};
-        if ((header[0] & KindBits) == Texts)
-        {
-            const std::string writer = ReadBytes(bytes, block.begin, 4);
-            const std::string count =
-                writer.size() < 4 ? writer : ReadBytes(bytes, block.begin + 4 + AV_RL32(writer.data()), 4);
-            if (count.size() == 4 && AV_RL32(count.data()) > MostTexts)
-                overfull.push_back(block);
-        }
+        const int64_t begin = position + HeaderSize;
+        blocks.push_back({{begin, begin + AV_RB24(header.data() + 1)}, header[0] & KindBits});
         if (header[0] & IsLast)
             break;
-        position = block.end;
+    }
+    return blocks;
+}
+
+// The library compares each text of a FLAC file with all others.
+std::vector<ByteRange> FindOverfullTexts(IByteReader* bytes)
+{
+    constexpr int Texts = 4;
+    constexpr uint32_t MostTexts = 10'000;
+    std::vector<ByteRange> overfull;
+    for (const FlacBlock& block : FindFlacBlocks(bytes))
+    {
+        if (block.kind != Texts)
+            continue;
+        const std::string writer = ReadBytes(bytes, block.begin, 4);
+        const std::string count =
+            writer.size() < 4 ? writer : ReadBytes(bytes, block.begin + 4 + AV_RL32(writer.data()), 4);
+        if (count.size() == 4 && AV_RL32(count.data()) > MostTexts)
+            overfull.push_back(block);
     }
     return overfull;
+}
+
+bool HasTrackNumber(std::string_view track)
+{
+    constexpr size_t HeaderSize = 8;
+    while (track.size() > HeaderSize)
+    {
+        if (track.substr(4, 4) == "tkhd")
+        {
+            const size_t number = HeaderSize + (track[HeaderSize] == 1 ? 20 : 12); // behind times of 64 or 32 bits
+            return number < track.size() && !(track[number] & 0x80);
+        }
+        const size_t size = AV_RB32(track.data());
+        if (size < HeaderSize)
+            break;
+        track.remove_prefix(std::min(size, track.size()));
+    }
+    return false;
 }
 
 // The mark, followed by the head of the stream's description.
@@ -158,5 +189,51 @@ std::vector<ByteRange> FindOverfullTags(IByteReader* bytes)
     });
     std::ranges::move(FindOverfullTexts(bytes), std::back_inserter(tags));
     return tags;
+}
+
+std::vector<ByteRange> FindLargeCovers(IByteReader* bytes)
+{
+    constexpr int Cover = 6;
+    constexpr int64_t MostBytes = 32 << 20;
+    std::vector<ByteRange> covers;
+    int64_t size = 0;
+    for (const FlacBlock& block : FindFlacBlocks(bytes))
+    {
+        if (block.kind != Cover)
+            continue;
+        size += block.end - block.begin;
+        if (size > MostBytes)
+            covers.push_back(block);
+    }
+    return covers;
+}
+
+std::vector<ByteRange> FindTracksWithoutNumber(IByteReader* bytes)
+{
+    constexpr int64_t NameSize = 4, HeaderSize = 8, LongHeaderSize = 16;
+    constexpr ULONG MostRead = 0x10000; // the header comes first
+    constexpr int MostBoxes = 100'000;
+    std::vector<ByteRange> names;
+    bool isInMovie = false, hasFragments = false;
+    int64_t position = 0;
+    for (int i = 0; i < MostBoxes; ++i)
+    {
+        const std::string header = ReadBytes(bytes, position, LongHeaderSize);
+        if (header.size() < LongHeaderSize)
+            break;
+        const std::string_view name = std::string_view(header).substr(NameSize, NameSize);
+        const uint32_t told = AV_RB32(header.data());
+        const int64_t size = told == 1 ? static_cast<int64_t>(AV_RB64(header.data() + HeaderSize)) : told;
+        if (size < HeaderSize || size > std::numeric_limits<int64_t>::max() - position ||
+            (isInMovie && (name == "mdat" || name == "moof"))) // what follows the description
+            break;
+        isInMovie |= name == "moov";
+        hasFragments |= name == "mvex";
+        if (name == "trak" && !HasTrackNumber(ReadBytes(bytes, position + HeaderSize,
+                                                        static_cast<ULONG>(std::min<int64_t>(size, MostRead)))))
+            names.push_back({position + NameSize, position + HeaderSize});
+        position += name == "moov" ? HeaderSize : size;
+    }
+    return hasFragments ? names : std::vector<ByteRange>();
 }
 } // namespace Media

@@ -15,4 +15,11 @@ FoundContainer SearchContainer(AVIOContext* io, IByteReader* bytes);
 
 // The content of those ID3 tags that hold more than anybody needs.
 std::vector<ByteRange> FindOverfullTags(IByteReader* bytes);
+
+// Those covers of a FLAC file that are too many to be kept in memory, as they are for each who opens it.
+std::vector<ByteRange> FindLargeCovers(IByteReader* bytes);
+
+// The names of those tracks of an MP4 file whose number is damaged. Where the film is in fragments, the library would
+// count to a thousand million for each.
+std::vector<ByteRange> FindTracksWithoutNumber(IByteReader* bytes);
 } // namespace Media

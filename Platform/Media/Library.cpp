@@ -257,9 +257,11 @@ HRESULT Input::Open(IByteReader* reader, REFCLSID component)
         return hr;
     }
     m_reader = reader;
-    std::vector<ByteRange> overfull = FindOverfullTags(reader);
-    m_hasOverfullTags = !overfull.empty();
-    m_io = OpenReaderIo(reader, std::move(overfull));
+    std::vector<ByteRange> hidden = FindOverfullTags(reader);
+    m_hasOverfullTags = !hidden.empty();
+    std::ranges::move(FindLargeCovers(reader), std::back_inserter(hidden));
+    std::ranges::move(FindTracksWithoutNumber(reader), std::back_inserter(hidden));
+    m_io = OpenReaderIo(reader, std::move(hidden));
     const FoundContainer container = SearchContainer(m_io.get(), reader);
     options.Set("skip_initial_bytes", container.junk);
     return OpenContainer(container.format, options);

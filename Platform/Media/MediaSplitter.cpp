@@ -3,6 +3,8 @@
 #include "Media/LibraryTypes.h"
 #include "Media/MediaInput.h"
 
+#include <WorkInProgress.h>
+
 #include <algorithm>
 
 // Opening a file may hold up every job of the process, so it ends after this time.
@@ -525,6 +527,7 @@ HRESULT CMediaSplitter::Pause()
         {
             m_state->isReading = true;
             m_state->reader = std::thread([=, this] {
+                TellThatWorkNeedsThisThread(); // it calls a client's source
                 m_state->ReadAll(*this, outputs, start, stop);
                 const std::lock_guard lock(m_state->readerLock);
                 m_state->isReading = false;

@@ -11,7 +11,8 @@
 
 namespace
 {
-constexpr std::chrono::seconds Patience{10}; // encoders take their time, and a client's function may never return
+constexpr std::chrono::seconds Patience{10};     // encoders take their time, and a client's function may never return
+constexpr std::chrono::seconds ShortPatience{1}; // for the other threads of work that can't end
 
 std::mutex lock;
 std::condition_variable changed;
@@ -22,7 +23,8 @@ struct Work
 };
 std::map<const WorkInProgress*, Work> all;
 bool isEnding = false;
-thread_local int depth = 0; // of work within work
+thread_local int depth = 0;      // of work within work
+thread_local size_t ownWork = 0; // that can't end before this thread
 
 // At the latest when the libraries have their end.
 [[gnu::destructor]] void EndProcess()
@@ -34,7 +36,9 @@ thread_local int depth = 0; // of work within work
         const auto& [stop, thread] = entry.second;
         return !stop() || thread == std::this_thread::get_id();
     });
-    changed.wait_for(guard, Patience, [] { return all.empty(); });
+    changed.wait_for(guard, Patience, [] { return all.size() <= ownWork; });
+    if (ownWork)
+        changed.wait_for(guard, ShortPatience, [] { return all.empty(); });
 }
 
 // A forked process has none of the threads.
@@ -44,6 +48,11 @@ const int whenForked = pthread_atfork([] { lock.lock(); }, [] { lock.unlock(); }
                                           lock.unlock();
                                       });
 } // namespace
+
+void TellThatWorkNeedsThisThread()
+{
+    ownWork = 1;
+}
 
 bool IsProcessEnding()
 {

@@ -22,4 +22,7 @@ private:
     bool m_isTooLate = false;
 };
 
+// Called on a thread of which some work consists: where that thread ends the process, it doesn't wait for itself.
+void TellThatWorkNeedsThisThread();
+
 bool IsProcessEnding();

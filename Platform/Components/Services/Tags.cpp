@@ -74,8 +74,9 @@ public:
         TagLib::ByteVector data(static_cast<unsigned>(std::min(size, left)));
         data.resize(static_cast<unsigned>(Read(m_position, data.data(), data.size())));
         m_position += data.size();
-        if (Media::IsOverfullTag({data.data(), data.size()})) // as if the tag were empty
+        if (m_isAtTag && Media::IsOverfullTag({data.data(), data.size()})) // as if the tag were empty
             data = TagLib::ByteVector(data.size(), '\0');
+        m_isAtTag = data.startsWith("ID3");
         return data;
     }
     void writeBlock(const TagLib::ByteVector& data) override
@@ -220,6 +221,7 @@ private:
     HRESULT m_result = S_OK;
     std::vector<Change> m_changes;
     bool m_isBroken = false; // by half a change, which can't be taken back
+    bool m_isAtTag = false;  // the header of an ID3 tag was read last
 };
 
 // ------------------------------------------------------------------------------------------------------------ formats

@@ -108,6 +108,51 @@ TEST(Probe, RefusesWhatIsNoMedia)
         EXPECT_LT(Media::ProbeFile(folder.WidePath(name), &facts), 0) << name;
 }
 
+TEST(Probe, KeepsNoMoreCoversThanFitInMemory)
+{
+    const MediaFolder folder;
+    folder.Make("a.flac", std::string(Tone) + "-metadata title=Lied");
+    std::ifstream file(folder.Path("a.flac"), std::ios::binary);
+    std::string song(std::istreambuf_iterator<char>(file), {});
+    constexpr size_t HeadSize = 42; // the mark and the first block
+    const std::string cover = std::string("\6\xF0\0\x2A\0\0\0\3\0\0\0\x0Aimage/jpeg", 22) + std::string(20, '\0') +
+                              std::string("\0\xF0\0\0\xFF\xD8", 6) + std::string(0xF00000 - 2, 'x');
+    song.insert(HeadSize, cover + cover + cover);
+    std::ofstream(folder.Path("b.flac"), std::ios::binary) << song;
+    Media::MediaFacts facts;
+    ASSERT_EQ(Media::ProbeFile(folder.WidePath("b.flac"), &facts), S_OK);
+    EXPECT_EQ(facts.pictures.size(), 2u);
+    EXPECT_EQ(facts.tags[L"Title"], L"Lied");
+    EXPECT_EQ(facts.streams.size(), 1u);
+}
+
+// The library counts to a thousand million for each fragment when a track has no number.
+TEST(Probe, LeavesOutDamagedTracksOfFragmentedFilms)
+{
+    const MediaFolder folder;
+    folder.Make("whole.mp4", std::string(Picture) + Tone + "-metadata artist=Petrakis -movflags frag_every_frame");
+    std::ifstream file(folder.Path("whole.mp4"), std::ios::binary);
+    const std::string whole(std::istreambuf_iterator<char>(file), {});
+    const size_t header = whole.find("tkhd");
+    const struct
+    {
+        const char* name;
+        size_t at;
+        char damage;
+    } cases[] = {{"nameless", header, 'x'}, {"negative", header + 16, '\xFF'}};
+    for (const auto& [name, at, damage] : cases)
+    {
+        std::string damaged = whole;
+        damaged[at] = damage;
+        std::ofstream(folder.Path(name), std::ios::binary) << damaged;
+        Media::MediaFacts facts;
+        ASSERT_EQ(Media::ProbeFile(folder.WidePath(name), &facts), S_OK) << name;
+        ASSERT_EQ(facts.streams.size(), 1u) << name;
+        EXPECT_EQ(facts.streams[0].sampleRate, 48000) << name;
+        EXPECT_EQ(facts.tags[L"Creator"], L"Petrakis") << name;
+    }
+}
+
 // Program streams and FLV show their streams only while they are read.
 TEST(Probe, TellsNoSizeBeyondThePixelLimit)
 {

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <string>
 
 struct ClientSource : FakeObject<IKMDSCreateStream>
@@ -24,7 +25,10 @@ struct ClientSource : FakeObject<IKMDSCreateStream>
             ULARGE_INTEGER position{};
             file->Seek({}, STREAM_SEEK_CUR, &position);
             if (position.QuadPart >= owner->failsFrom)
+            {
+                owner->onFailure();
                 return STG_E_READFAULT;
+            }
             return file->Read(buffer,
                               static_cast<ULONG>(std::min<uint64_t>(size, owner->failsFrom - position.QuadPart)), read);
         }
@@ -44,5 +48,6 @@ struct ClientSource : FakeObject<IKMDSCreateStream>
 
     std::string path;
     std::atomic<uint64_t> failsFrom{UINT64_MAX};
+    std::function<void()> onFailure = [] {};
     std::atomic<int> opened{0};
 };

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <ctime>
 
 namespace
@@ -251,4 +252,22 @@ TEST_F(Sessions, TheEndOfTheProcessStopsThemAndItsJobs)
         });
     };
     EXPECT_EXIT(endAtWork(), testing::ExitedWithCode(EXIT_SUCCESS), "");
+}
+
+TEST_F(Sessions, AClientCanEndTheProcessWhereItsSourceIsRead)
+{
+    const auto creator = Make<ClientSource>();
+    creator->path = Scales::MakeSong(folder, 30);
+    const auto endInSource = [&] {
+        CComPtr<IKMRTTObjectInfo> source;
+        EXPECT_EQ(client->CreateObjectInfo(nullptr, creator, nullptr, nullptr, 0, &source), S_OK);
+        creator->onFailure = [] {
+            const auto begin = std::chrono::steady_clock::now();
+            ExitWith([begin] { return std::chrono::steady_clock::now() - begin < std::chrono::seconds(8) ? 0 : 1; });
+        };
+        Viewer viewer = client.Start(source, Scales::Profile(Mp3));
+        creator->failsFrom = std::filesystem::file_size(creator->path) / 2;
+        viewer.Read();
+    };
+    EXPECT_EXIT(endInSource(), testing::ExitedWithCode(EXIT_SUCCESS), "");
 }
