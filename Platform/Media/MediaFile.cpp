@@ -361,7 +361,7 @@ bool MediaFile::SeekToKeyframe(REFERENCE_TIME position)
         if (!SeekByTime(position - margin))
             return false;
         if (HasKeyframe(position))
-            return SeekByTime(position - margin);
+            return HasSound(position) && SeekByTime(position - margin);
     }
     return SeekByTime(position - SeekMargin);
 }
@@ -411,6 +411,28 @@ bool MediaFile::HasKeyframe(REFERENCE_TIME position)
             return packet->pts != AV_NOPTS_VALUE   ? packet->pts <= latest
                    : packet->dts != AV_NOPTS_VALUE ? packet->dts + LongestWay * packet->duration <= latest
                                                    : true;
+    }
+    return false;
+}
+
+// Goes on behind the keyframe. Some muxers write pictures far behind the sound that belongs to them. It looks like a
+// pause of the sound from here, so only a small file is read from its beginning for that.
+bool MediaFile::HasSound(REFERENCE_TIME position)
+{
+    constexpr REFERENCE_TIME LongGap = 20'000'000;
+    constexpr int64_t SmallFile = 256 << 20;
+    const auto isSound = [&](unsigned i) {
+        return m_isRead(i) && m_input->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_AUDIO;
+    };
+    if (avio_size(m_input->pb) > SmallFile || std::ranges::none_of(std::views::iota(0U, m_input->nb_streams), isSound))
+        return true;
+    for (PacketPtr packet = NewPacket(); m_input.Read(packet.get()) == S_OK; av_packet_unref(packet.get()))
+    {
+        const AVRational timeBase = m_input->streams[packet->stream_index]->time_base;
+        const int64_t time = packet->dts == AV_NOPTS_VALUE ? packet->pts : packet->dts;
+        const bool isLate = time != AV_NOPTS_VALUE && time > m_packets.ToFileTime(position + LongGap, timeBase);
+        if (isLate || isSound(static_cast<unsigned>(packet->stream_index)))
+            return !isLate;
     }
     return false;
 }

@@ -54,6 +54,7 @@ private:
     bool SeekToKeyframe(REFERENCE_TIME position);
     unsigned FindPictures() const;
     bool HasKeyframe(REFERENCE_TIME position);
+    bool HasSound(REFERENCE_TIME position);
     HRESULT TellMissing(unsigned* stream, MediaUnit* unit);
     bool HasAnything(unsigned stream) const;
     void SkipUnread();

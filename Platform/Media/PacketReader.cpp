@@ -3,6 +3,7 @@
 #include "SoundTimes.h"
 
 #include <algorithm>
+#include <span>
 
 extern "C"
 {
@@ -38,6 +39,13 @@ int64_t GetUnsignalledDelay(const AVFormatContext& file, const AVStream& stream)
         return 0;
     const int frame = rate <= 16000 ? 512 : rate <= (codec == AV_CODEC_ID_WMAV1 ? 32000 : 22050) ? 1024 : 2048;
     return av_rescale_q_rnd(2 * frame, {1, rate}, stream.time_base, AV_ROUND_DOWN);
+}
+
+// Whether pictures may come in another order than they are shown.
+bool IsReordered(AVCodecID id)
+{
+    const AVCodecDescriptor* const codec = avcodec_descriptor_get(id);
+    return codec && codec->props & AV_CODEC_PROP_REORDER;
 }
 
 // Of an MP4 file, which tells when the stream ends.
@@ -98,11 +106,13 @@ void PacketReader::Open()
 
 void PacketReader::Restart(REFERENCE_TIME position)
 {
-    m_position = m_latest = position;
+    m_position = m_latest = m_latestPicture = position;
     m_nextTime = NoMediaTime;
     m_error = m_leap = 0;
     m_streams.assign(m_input->nb_streams, {});
     m_ahead.clear();
+    m_pictureless = m_bytesAhead = 0;
+    m_hasOrder = false;
     m_steady.Restart();
 }
 
@@ -121,8 +131,7 @@ HRESULT PacketReader::Read(PacketPtr* packet)
             if (hr != S_OK)
                 return hr;
         }
-        *packet = std::move(m_ahead.front());
-        m_ahead.pop_front();
+        *packet = TakeNext();
         if (Mend(**packet))
             return S_OK;
     }
@@ -150,6 +159,7 @@ HRESULT PacketReader::ReadAhead()
         const REFERENCE_TIME told = ToMediaTime(*time, timeBase);
         *time = told == NoMediaTime || std::abs(told) > Century ? AV_NOPTS_VALUE : *time - start - m_error;
     }
+    m_bytesAhead += static_cast<size_t>(packet->size);
     m_ahead.push_back(std::move(packet));
     if (isLast && isCoded && stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO) // the last picture may stand for long
     {
@@ -160,12 +170,78 @@ HRESULT PacketReader::ReadAhead()
     return S_OK;
 }
 
+bool PacketReader::IsPicture(const AVStream& stream)
+{
+    return stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO && !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC) &&
+           stream.discard != AVDISCARD_ALL;
+}
+
+// Matroska only tells when pictures are shown. The library guesses from the first ones in which order they come, but
+// has found none where they lie far behind the sound.
+void PacketReader::FindOrder(size_t picture)
+{
+    constexpr int MostReordered = 16;
+    AVPacket& packet = *m_ahead[picture];
+    const AVCodecParameters& parameters = *m_input->streams[packet.stream_index]->codecpar;
+    if (std::exchange(m_hasOrder, true) || !av_match_name("matroska", m_input->iformat->name) ||
+        parameters.format != AV_PIX_FMT_NONE || !IsReordered(parameters.codec_id))
+        return;
+    packet.dts = packet.pts;
+    size_t i = picture;
+    for (int later = 0; later < MostReordered;)
+    {
+        if (++i == m_ahead.size() && (m_bytesAhead >= MostBytesAhead || ReadAhead() != S_OK))
+            return;
+        if (m_ahead[i]->stream_index != packet.stream_index || m_ahead[i]->pts == AV_NOPTS_VALUE)
+            continue;
+        packet.dts = std::min(packet.dts, m_ahead[i]->pts);
+        ++later;
+    }
+}
+
+// Encoders hold pictures back, so some muxers write the last ones far behind their sound: they come before it.
+size_t PacketReader::FindNext()
+{
+    const auto isPicture = [&](size_t i) { return IsPicture(*m_input->streams[m_ahead[i]->stream_index]); };
+    const std::span<AVStream* const> streams(m_input->streams, m_input->nb_streams);
+    const REFERENCE_TIME time = GetTime(*m_ahead.front());
+    if (isPicture(0))
+        FindOrder(0);
+    if (!m_length || time <= m_latestPicture + LongGap || isPicture(0) ||
+        std::ranges::none_of(streams, [](const AVStream* stream) { return IsPicture(*stream); }))
+        return 0;
+    do
+    {
+        while (m_pictureless < m_ahead.size() && !isPicture(m_pictureless))
+            ++m_pictureless;
+    } while (m_pictureless == m_ahead.size() && m_bytesAhead < MostBytesAhead && ReadAhead() == S_OK);
+    if (m_pictureless == m_ahead.size())
+        return 0;
+    FindOrder(m_pictureless);
+    return GetTime(*m_ahead[m_pictureless]) < time ? m_pictureless : 0;
+}
+
+PacketPtr PacketReader::TakeNext()
+{
+    const size_t next = FindNext();
+    PacketPtr packet = std::move(m_ahead[next]);
+    m_ahead.erase(m_ahead.begin() + static_cast<ptrdiff_t>(next));
+    m_pictureless -= m_pictureless > next;
+    m_bytesAhead -= static_cast<size_t>(packet->size);
+    if (IsPicture(*m_input->streams[packet->stream_index]))
+    {
+        m_latestPicture = std::max(m_latestPicture, GetTime(*packet));
+        m_hasOrder = false;
+    }
+    return packet;
+}
+
 // In the order of the file, where that is known: pictures are shown in another one.
 REFERENCE_TIME PacketReader::GetTime(const AVPacket& packet) const
 {
     const AVStream& stream = *m_input->streams[packet.stream_index];
-    const int64_t time = packet.dts == AV_NOPTS_VALUE && stream.codecpar->video_delay == 0 ? packet.pts : packet.dts;
-    return ToMediaTime(time, stream.time_base);
+    const bool isInOrder = stream.codecpar->video_delay == 0 && !IsReordered(stream.codecpar->codec_id);
+    return ToMediaTime(packet.dts == AV_NOPTS_VALUE && isInOrder ? packet.pts : packet.dts, stream.time_base);
 }
 
 // Others have long gaps.

@@ -31,6 +31,10 @@ private:
         REFERENCE_TIME leapBefore = 0;                 // and those of the part before it
     };
     HRESULT ReadAhead();
+    static bool IsPicture(const AVStream& stream);
+    void FindOrder(size_t picture);
+    size_t FindNext();
+    PacketPtr TakeNext();
     REFERENCE_TIME GetTime(const AVPacket& packet) const;
     bool IsSteady(const AVPacket& packet) const;
     bool IsBehindAll(REFERENCE_TIME time) const;
@@ -53,5 +57,9 @@ private:
     REFERENCE_TIME m_latest = 0;   // picture or sound
     std::vector<Stream> m_streams;
     std::deque<PacketPtr> m_ahead; // read already, to see how the film goes on
+    size_t m_bytesAhead = 0;
+    size_t m_pictureless = 0; // so many of them, from the first on, have been found to be no pictures
+    bool m_hasOrder = false;  // the first picture behind them
+    REFERENCE_TIME m_latestPicture = 0;
 };
 } // namespace Media

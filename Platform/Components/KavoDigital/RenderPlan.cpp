@@ -18,6 +18,7 @@ namespace
 // -------------------------------------------------------------------------------------------------------- pictures
 constexpr int SmallestSide = 16;
 constexpr AVRational FastestRate{120, 1};
+constexpr double SlowestRate = 5; // of pictures that are all equally long: a range ends that close to its end
 
 // Else players look for a codec's headers among the pictures only.
 bool HasHeadersApart(const char* container)
@@ -196,7 +197,11 @@ void RenderPlan::AddSize(const Media::PictureFormat& source, const char* contain
     steps.frameRate = Media::GetFrameRate(rate.Number("video.time.resolution"), rate.Number("video.time.increment"));
     plan.encoder.hasFixedRate = Media::FindContainer(container).countsPictures;
     if (plan.encoder.hasFixedRate && !steps.frameRate.num)
+    {
         steps.frameRate = source.frameRate.num > 0 ? source.frameRate : AVRational{25, 1};
+        const auto times = static_cast<int>(std::ceil(SlowestRate / av_q2d(steps.frameRate))); // a slideshow's pictures
+        steps.frameRate = av_mul_q(steps.frameRate, {std::max(1, times), 1});
+    }
     if (av_cmp_q(steps.frameRate, FastestRate) > 0)
         steps.frameRate = FastestRate;
 }

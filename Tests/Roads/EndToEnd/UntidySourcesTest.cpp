@@ -339,15 +339,38 @@ TEST_F(UntidySources, AreWholeWhereSoundIsFarAheadOfThePictures)
 TEST_F(UntidySources, AreWholeAndBeginAtOnceAsSlideshowsOfAnyBitrate)
 {
     // The last picture says that it stands for 40 ms only.
-    const std::string source = folder.Make(
-        "slides.mp4", "-f lavfi -i testsrc2=s=64x48:r=25:d=0.24 -f lavfi -i sine=d=9 -bf 0 -bsf:v setts=ts=TS*37");
+    const std::string source =
+        folder.Make("slides.mp4", Numbered(0.24) + "-f lavfi -i sine=d=9 -bf 0 -bsf:v setts=ts=TS*37");
     for (const Settings& settings :
          {FilmAsSource(KMTContainer::Flv), FilmAsSource(KMTContainer::Avi) + Settings{{Video::Bitrate, 800'000}}})
     {
         const Film film(Convert(source, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, settings));
-        ASSERT_EQ(film.pictures.size(), 6u);
+        std::vector<long> numbers = NumbersOf(film);
+        numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
+        EXPECT_EQ(numbers, (std::vector<long>{0, 1, 2, 3, 4, 5}));
+        ASSERT_FALSE(film.pictures.empty());
         EXPECT_LT(film.pictures[0].time, 0.3);
         EXPECT_NEAR(film.length, 9, 0.3);
+    }
+}
+
+// Encoders hold back dozens of pictures, which some muxers then write behind all sound.
+TEST_F(UntidySources, HaveThePicturesThatLieFarBehindTheirSound)
+{
+    const std::string film = folder.Make("film.mkv", "-f lavfi -i testsrc2=s=64x48:r=25:d=5 -f lavfi -i sine=d=120");
+    EXPECT_EQ(Film(ToFilm(film)).pictures.size(), 126u) << "the last one comes twice";
+
+    const std::string slides =
+        folder.Make("slides.mkv", "-f lavfi -i testsrc2=s=64x48:r=1/20:d=120 -f lavfi -i sine=d=120");
+    for (const double start : {0.0, 30.0})
+    {
+        const std::string target = ToFilm(slides, start);
+        EXPECT_NEAR(SecondsOfSound(target), 120 - start, 0.1);
+        std::vector<double> times;
+        for (const Picture& picture : Film(target).pictures)
+            times.push_back(std::round(picture.time));
+        EXPECT_EQ(times,
+                  start ? (std::vector<double>{0, 10, 30, 50, 70}) : (std::vector<double>{0, 20, 40, 60, 80, 100}));
     }
 }
 
