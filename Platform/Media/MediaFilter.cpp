@@ -291,9 +291,9 @@ void CMediaInput::End()
         state.Fail(m_filter, hr);
     if (--state.open > 0)
         return;
-    // One stream of several may have ended before the position at which the run began: their muxer judges the whole.
-    const bool isEmpty =
-        m_options.needsData && !state.hasData && !(m_filter.SegmentStart() > 0 && m_filter.JoinsOtherStreams());
+    // One stream of several may have nothing in a part of a film: their muxer judges the whole.
+    const bool isPart = m_filter.SegmentStart() > 0 || m_filter.SegmentStop() != INT64_MAX;
+    const bool isEmpty = m_options.needsData && !state.hasData && !(isPart && m_filter.JoinsOtherStreams());
     hr = isCut() ? S_OK : isEmpty ? HRESULT_FROM_WIN32(ERROR_INVALID_DATA) : Guarded([&] { return m_filter.Finish(); });
     if (FAILED(hr))
         state.Fail(m_filter, hr);
