@@ -356,6 +356,8 @@ TEST(MpegTargets, HaveSilenceWhereSoundIsMissing)
         "-f lavfi -i "
         "\"color=s=32x32:d=40,drawbox=c=white:t=fill:enable='between(t,20.4,20.519)+between(t,23.2,23.319)'\" " +
             std::string(Sound) + "-af \"asetpts='PTS+(20+2*gt(T,0.8))/TB'\" -c:v libx264 -c:a flac");
+    // Discs and cameras may tell of a sound that a film hasn't got.
+    folder.Make("silent.mkv", "-i '" + folder.Path("film.mkv") + "' -c copy -bsf:a noise=drop=1");
     const auto check = [&](const std::string& path) {
         const Film film(path);
         EXPECT_EQ(film.pictures.size(), 1000u);
@@ -366,6 +368,7 @@ TEST(MpegTargets, HaveSilenceWhereSoundIsMissing)
     RunMpegJobs(
         folder,
         {{"film.mkv", "mp2.mpg", {}, check},
+         {"silent.mkv", "silent.mpg", {}, [&](const std::string& path) { expectSound(path, 40); }},
          {"film.mkv", "behind the sound.mpg", {}, [&](const std::string& path) { expectSound(path, 2); }, nullptr, 38},
          {"film.mkv", "before it.mpg", {}, [&](const std::string& path) { expectSound(path, 3); }, nullptr, 0, 3},
          {"film.mkv", "ac3.mpg", SoundCoding("Ac3"), check},
@@ -461,6 +464,8 @@ TEST(MpegTargets, FailClearlyAndLeaveNoFile)
     const std::string film = folder.Make("film.mkv", std::string(TestPicture) + Sound + "-c:v libx264 -c:a ac3");
     folder.Make("song.flac", Sound);
     folder.Make("lost.mkv", "-i " + film + " -c copy -bsf:v noise=amount=1");
+    const std::string lossless = folder.Make("lossless.mkv", "-i " + film + " -c:v copy -c:a flac");
+    folder.Make("lost sound.mkv", "-i " + lossless + " -c copy -bsf:a noise=amount=1");
     std::filesystem::create_directory(folder.Path("out"));
     const auto run = [&](const char* source, const Settings& settings,
                          const std::function<void(Conversions&)>& prepare = {}) -> std::string {
@@ -476,6 +481,7 @@ TEST(MpegTargets, FailClearlyAndLeaveNoFile)
     const auto failed = [](KMT_Error code) { return "Failed " + std::to_string(code); };
     EXPECT_EQ(run("song.flac", {}), "Refused");
     EXPECT_EQ(run("lost.mkv", {}), failed(KMT_Error_CannotUseSource));
+    EXPECT_EQ(run("lost sound.mkv", {}), failed(KMT_Error_CannotUseSource));
     EXPECT_EQ(run("film.mkv", MpegKind("Svcd") + PassThrough), failed(KMT_Error_BuildEncoderGraph));
     EXPECT_EQ(run("film.mkv", {},
                   [](Conversions& conversions) {
