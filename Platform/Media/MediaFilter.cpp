@@ -291,14 +291,32 @@ void CMediaInput::End()
         state.Fail(m_filter, hr);
     if (--state.open > 0)
         return;
-    // One stream of several may have ended before the position at which the run began: their muxer judges the whole.
+    // One stream of several may have nothing in a part of a film, or at all: their muxer judges the whole.
+    const bool isPart = m_filter.SegmentStart() > 0 || m_filter.SegmentStop() != INT64_MAX;
     const bool isEmpty =
-        m_options.needsData && !state.hasData && !(m_filter.SegmentStart() > 0 && m_filter.JoinsOtherStreams());
+        m_options.needsData && !state.hasData && !(m_filter.JoinsOtherStreams() && (isPart || !HadSource()));
     hr = isCut() ? S_OK : isEmpty ? HRESULT_FROM_WIN32(ERROR_INVALID_DATA) : Guarded([&] { return m_filter.Finish(); });
     if (FAILED(hr))
         state.Fail(m_filter, hr);
     if (!state.isBrokenOff)
         state.PassEnd(m_filter);
+}
+
+// Whether data came to a filter in front of this one, though it may have been damaged.
+bool CMediaInput::HadSource() const
+{
+    CComPtr<IPin> peer = m_Connected;
+    while (peer)
+    {
+        const CComPtr<IBaseFilter> filter = GetFilter(peer);
+        if (const auto* const known = dynamic_cast<CMediaFilter*>(filter.p); known && known->m_state->hasData)
+            return true;
+        const auto inputs = filter ? GetConnectedInputs(filter) : std::vector<CComPtr<IPin>>();
+        peer.Release();
+        if (inputs.size() == 1)
+            inputs[0]->ConnectedTo(&peer);
+    }
+    return false;
 }
 
 void CMediaInput::Prepare()

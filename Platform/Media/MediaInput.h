@@ -59,6 +59,7 @@ public:
     REFERENCE_TIME m_arrived = 0;
 
 private:
+    bool HadSource() const;
     bool IsEncoderDelay(REFERENCE_TIME start) const;
     HRESULT Take(FlowItem item);
     HRESULT Handle(FlowItem& item);

@@ -226,17 +226,20 @@ def make_home(folder):
     with tempfile.TemporaryDirectory() as name:
         work, rate = Path(name), Fraction(30000, 1001)
 
-        def record(number, scenes, first=0, start=0):
-            """Through a file that counts in milliseconds."""
+        def record(number, scenes, first=0, start=0, lost="0"):
+            """Through a file that counts in milliseconds. lost: which packets of pictures are missing."""
             film = encode(work / f"{number}.mkv", scenes, "352x480", ["ac3"], [*MPEG2, "-aspect", "4:3"], first, rate)
-            ffmpeg("-i", film, "-map", 0, "-c", "copy", "-output_ts_offset", start, *VOB, film.with_suffix(".vob"))
+            ffmpeg("-i", film, "-map", 0, "-c", "copy", "-bsf:v", f"noise=drop='{lost}'", "-output_ts_offset", start, *VOB,
+                   film.with_suffix(".vob"))
             return film.with_suffix(".vob").read_bytes()
 
         vobs = [record(1, [("red", 46), ("green", 48), ("blue", 56)])]
         first = record(2, [("yellow", 46)])
         vobs += [first + record(3, [("cyan", 60)], 46, start) for start in (0, 3600)]
+        # Picture 35 before the second chapter, 61 to 119, and one of the last.
+        vobs.append(record(4, [("magenta", 150)], lost="eq(n,36)+between(n,61,117)+between(n,119,120)+eq(n,146)"))
         titles = []
-        for i, (vob, chapters) in enumerate(zip(vobs, ["0,1.2,3.6", "0,0.8", "0,0.8"])):
+        for i, (vob, chapters) in enumerate(zip(vobs, ["0,1.2,3.6", "0,0.8", "0,0.8", "0,1.2"])):
             (work / f"{i}.vob").write_bytes(vob)
             titles.append(f'<pgc><vob file="{work / f"{i}.vob"}" chapters="{chapters}"/></pgc>')
         author(folder, work, titles, "NTSC")

@@ -67,10 +67,13 @@ HRESULT ClockedMuxer::WritePicture(MediaUnit unit)
     return hr == S_OK ? m_muxer.Write(m_pictureStream, std::move(unit.packet), unit.timeBase) : hr;
 }
 
+// Behind the sound comes silence, in step with the pictures.
 HRESULT ClockedMuxer::EndStream(int input)
 {
-    if (m_sound && input != m_pictureInput)
+    if (input == m_pictureInput)
+        return m_muxer.End(m_pictureStream);
+    if (m_sound)
         m_sound->End();
-    return m_muxer.End(input == m_pictureInput ? m_pictureStream : m_soundStream);
+    return S_OK;
 }
 } // namespace Media

@@ -341,26 +341,38 @@ TEST(MpegTargets, CarryTheSoundAsAsked)
 // The muxer would keep all pictures in memory while it waits for sound, and players would go out of step.
 TEST(MpegTargets, HaveSilenceWhereSoundIsMissing)
 {
+    const auto expectSound = [](const std::string& path, double seconds) {
+        EXPECT_NEAR(static_cast<double>(DecodeSound(path).size()) / (48000 * 4), seconds, 0.1);
+        std::istringstream times(AskAbout(path, "packet=pts_time -select_streams a"));
+        int count = 0;
+        for (double time = 0, before = 0; times >> time; before = time, ++count)
+            ASSERT_NEAR(time, count ? before + 0.02 : 0.5, count ? 0.0199 : 0.1)
+                << count; // without holes, or steps back
+        EXPECT_GT(count, seconds / 0.033);
+    };
     const MediaFolder folder;
     folder.Make(
         "film.mkv",
         "-f lavfi -i "
         "\"color=s=32x32:d=40,drawbox=c=white:t=fill:enable='between(t,20.4,20.519)+between(t,23.2,23.319)'\" " +
             std::string(Sound) + "-af \"asetpts='PTS+(20+2*gt(T,0.8))/TB'\" -c:v libx264 -c:a flac");
-    const auto check = [](const std::string& path) {
+    // Discs and cameras may tell of a sound that a film hasn't got.
+    folder.Make("silent.mkv", "-i '" + folder.Path("film.mkv") + "' -c copy -bsf:a noise=drop=1");
+    const auto check = [&](const std::string& path) {
         const Film film(path);
         EXPECT_EQ(film.pictures.size(), 1000u);
         EXPECT_EQ(film.beeps.size(), 1u);
         ExpectInStep(film, 2.8);
-        EXPECT_NEAR(static_cast<double>(DecodeSound(path).size()) / (48000 * 4), 40, 0.1);
+        expectSound(path, 40);
     };
-    const auto behindTheSound = [](const std::string& path) {
-        EXPECT_NEAR(static_cast<double>(DecodeSound(path).size()) / (48000 * 4), 2, 0.1);
-    };
-    RunMpegJobs(folder, {{"film.mkv", "mp2.mpg", {}, check},
-                         {"film.mkv", "range.mpg", {}, behindTheSound, nullptr, 38},
-                         {"film.mkv", "ac3.mpg", SoundCoding("Ac3"), check},
-                         {"film.mkv", "lpcm.mpg", SoundCoding("Lpcm"), check}});
+    RunMpegJobs(
+        folder,
+        {{"film.mkv", "mp2.mpg", {}, check},
+         {"silent.mkv", "silent.mpg", {}, [&](const std::string& path) { expectSound(path, 40); }},
+         {"film.mkv", "behind the sound.mpg", {}, [&](const std::string& path) { expectSound(path, 2); }, nullptr, 38},
+         {"film.mkv", "before it.mpg", {}, [&](const std::string& path) { expectSound(path, 3); }, nullptr, 0, 3},
+         {"film.mkv", "ac3.mpg", SoundCoding("Ac3"), check},
+         {"film.mkv", "lpcm.mpg", SoundCoding("Lpcm"), check}});
 }
 
 // The muxer would keep all sound in memory while it waits for more pictures.
@@ -452,6 +464,8 @@ TEST(MpegTargets, FailClearlyAndLeaveNoFile)
     const std::string film = folder.Make("film.mkv", std::string(TestPicture) + Sound + "-c:v libx264 -c:a ac3");
     folder.Make("song.flac", Sound);
     folder.Make("lost.mkv", "-i " + film + " -c copy -bsf:v noise=amount=1");
+    const std::string lossless = folder.Make("lossless.mkv", "-i " + film + " -c:v copy -c:a flac");
+    folder.Make("lost sound.mkv", "-i " + lossless + " -c copy -bsf:a noise=amount=1");
     std::filesystem::create_directory(folder.Path("out"));
     const auto run = [&](const char* source, const Settings& settings,
                          const std::function<void(Conversions&)>& prepare = {}) -> std::string {
@@ -467,6 +481,7 @@ TEST(MpegTargets, FailClearlyAndLeaveNoFile)
     const auto failed = [](KMT_Error code) { return "Failed " + std::to_string(code); };
     EXPECT_EQ(run("song.flac", {}), "Refused");
     EXPECT_EQ(run("lost.mkv", {}), failed(KMT_Error_CannotUseSource));
+    EXPECT_EQ(run("lost sound.mkv", {}), failed(KMT_Error_CannotUseSource));
     EXPECT_EQ(run("film.mkv", MpegKind("Svcd") + PassThrough), failed(KMT_Error_BuildEncoderGraph));
     EXPECT_EQ(run("film.mkv", {},
                   [](Conversions& conversions) {

@@ -104,6 +104,42 @@ TEST(DvdRecordings, InOneVobStayInStep)
     }
 }
 
+// A picture stands until the next one that there is, in parts of the title too.
+TEST(DvdRecordings, ThatLackPicturesKeepAllOthers)
+{
+    const struct
+    {
+        double start, stop;
+        const char* pictures;
+        double last; // since when it stands
+    } rows[] = {
+        {0, -1, "m0-34 m36-60 m120-144 m146-149", 4.971},
+        {1.5, 3.5, "m45-60", 0.501},
+        {2.5, 3.5, "m60-60", 0},
+        {3.5, 4.5, "m60-60 m120-134", 0.971},
+    };
+    for (const auto& row : rows)
+    {
+        SCOPED_TRACE(row.start);
+        DiscClient client{std::string("home")};
+        client.Choose({3}, false, {}, row.start, row.stop);
+        client.Use({3, 0}); // without sound, which would tell a length of its own
+        ASSERT_EQ(client.Run(), Finished);
+        const Film film = client.Result("Title 4.mp4");
+        ASSERT_EQ(GetPictures(film), row.pictures);
+        EXPECT_NEAR(film.pictures.front().time, 0, 0.02);
+        EXPECT_NEAR(film.pictures.back().time, row.last, 0.02);
+        EXPECT_NEAR(film.length, row.stop < 0 ? 5.005 : row.stop - row.start, 0.02);
+    }
+    DiscClient client{std::string("home")};
+    client.Option<IKMTranscoderOptionSpliteByChapter>(KMT_OPTION_SPLITEBYCHAPTER, {3})->SetSplitByChapter(1);
+    client.Choose({3, 2});
+    client.Choose({3, 3});
+    ASSERT_EQ(client.Run(), Results(2, "Finished"));
+    EXPECT_EQ(GetPictures(client.Result("Title 4 Chapter 1.mp4")), "m0-33");
+    EXPECT_EQ(GetPictures(client.Result("Title 4 Chapter 2.mp4")), "m34-34 m36-60 m120-144 m146-149");
+}
+
 TEST(DvdTimes, WithAWrongBitLoseNothing)
 {
     for (const uint8_t stream : {PicturePacks, SoundPacks})

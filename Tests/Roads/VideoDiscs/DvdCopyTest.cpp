@@ -213,18 +213,23 @@ TEST(DvdCopy, TakesOtherKindsOfPictures)
     }
 }
 
-// As where a film comes out of Matroska, which counts in milliseconds.
-TEST(DvdCopy, TakesARoundedClock)
+// As where a film comes out of Matroska, which counts in milliseconds, and where a recording lacks some pictures.
+TEST(DvdCopy, KeepsARoundedClock)
 {
     const TempFolder source, work;
     const std::string film = Utf8FromWide(work / L"film.mkv"), vob = Utf8FromWide(work / L"film.vob");
-    RunTool("ffmpeg -nostdin -f lavfi -i testsrc2=s=352x480:r=30000/1001:d=2 -threads 1 -q:v 2 -aspect 4:3 "
+    RunTool("ffmpeg -nostdin -f lavfi -i testsrc2=s=352x480:r=30000/1001:d=3 -threads 1 -q:v 2 -aspect 4:3 "
             "-c:v mpeg2video -g 12 -bf 2 " +
             film);
-    RunTool("ffmpeg -nostdin -i " + film + " -c copy -f dvd " + vob);
+    RunTool("ffmpeg -nostdin -i " + film + " -c copy -bsf:v \"noise=drop='eq(n,27)+eq(n,30)'\" -f dvd " + vob);
     ASSERT_EQ(RunTool(MAKE_DISCS " " + source.Path().native() + " dvd-of " + vob), "");
     Copy client(source.Path(), Shrunk(source.Path()));
-    ExpectSameFilm(Played(client.Make(), 1), Played(source.Path(), 1), 30);
+    const Played copy(client.Make(), 1), original(source.Path(), 1);
+    ExpectSameFilm(copy, original, 30);
+    const Film made(copy.file), expected(original.file);
+    ASSERT_EQ(made.pictures.size(), expected.pictures.size());
+    for (size_t i = 0; i < made.pictures.size(); ++i)
+        ASSERT_NEAR(made.pictures[i].time, expected.pictures[i].time, 0.003) << i;
 }
 
 // Broadcasts and recorders code each field as a picture of its own.

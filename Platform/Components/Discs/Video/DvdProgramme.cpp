@@ -70,6 +70,13 @@ Ticks CutToPictures(Ticks length, const Track& picture)
         av_inv_q(picture.frameRate.den == 1 ? picture.frameRate : av_mul_q(picture.frameRate, {2, 1}));
     return av_rescale_q(av_rescale_q_rnd(length + Millisecond, TickBase, step, AV_ROUND_DOWN), step, TickBase);
 }
+
+// Where pictures are lost, authoring programs let a unit begin too late for its first one.
+Ticks FindBegin(const DvdTitleSet& set, const DvdUnit& unit)
+{
+    const std::optional<DvdUnit> before = FindNeighbour(set, unit, -1);
+    return before && unit.Continues(*before) ? std::min(unit.begin, before->end) : unit.begin;
+}
 } // namespace
 
 std::vector<Track> GetTracks(const DvdCells& cells)
@@ -93,13 +100,16 @@ Programme GetProgramme(std::shared_ptr<const DvdDisc> disc, const DvdTitleSet& s
             {
                 run = std::make_shared<std::vector<Stretch>>();
                 const auto open = [kept, run](Ticks from, Ticks to) { return UnitWalk(kept, *run, from, to); };
-                programme.pieces.push_back({stretch.first.begin, 0, ids, open});
+                programme.pieces.push_back({FindBegin(set, stretch.first), 0, ids, open});
             }
             run->push_back(stretch);
             programme.pieces.back().end =
                 stretch.last.begin + CutToPictures(stretch.last.end - stretch.last.begin, programme.tracks.front());
         }
     }
+    // Where the last unit lacks a picture, its end can't be told from that of its sound.
+    if (const DvdUnit& last = run->back().last; !FindNeighbour(set, last, 1))
+        programme.pieces.back().rest = last.end - programme.pieces.back().end;
     return programme;
 }
 } // namespace Discs

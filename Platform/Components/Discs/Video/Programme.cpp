@@ -20,6 +20,8 @@ void Programme::Cut(Ticks from, Ticks to)
     for (Piece& piece : pieces)
     {
         const Ticks length = piece.end - piece.begin;
+        if (to < place + length)
+            piece.rest = 0;
         piece.end = piece.begin + std::clamp<Ticks>(to - place, 0, length);
         piece.begin += std::clamp<Ticks>(from - place, 0, length);
         place += length;

@@ -40,6 +40,7 @@ struct Piece
     std::vector<int> ids;     // for each track; -1: this piece hasn't got it
     // The bytes that are stored between two such times, or as many of them as the disc has with this clock.
     std::function<BlockReader(Ticks from, Ticks to)> open;
+    Ticks rest = 0; // behind the end a picture may still come for so long
 };
 
 struct Programme

@@ -17,6 +17,8 @@ namespace
 {
 // A subtitle that is on the screen at the start may have begun so long before.
 constexpr Ticks SubtitleMargin = 8 * TicksPerSecond;
+constexpr Ticks LeastPause = TicksPerSecond / 10; // of pictures
+constexpr size_t MostAhead = 4000;                // packets: ten seconds of all that a disc can have
 constexpr Ticks NtscField = 1501, NtscFrame = 3003;
 constexpr AVRational NtscRate{30000, 1001}, FilmRate{24000, 1001};
 
@@ -95,6 +97,11 @@ bool StandsAlone(AVCodecID codec)
 {
     const AVCodecDescriptor* const descriptor = avcodec_descriptor_get(codec);
     return !descriptor || descriptor->props & AV_CODEC_PROP_INTRA_ONLY;
+}
+
+bool IsPicture(const MediaStream& stream)
+{
+    return stream.parameters->codec_type == AVMEDIA_TYPE_VIDEO;
 }
 
 bool HasThreeFields(const AVPacket& picture)
@@ -243,7 +250,8 @@ void ProgrammeReader::Seek(Ticks position)
 {
     m_input.reset();
     m_position = position;
-    m_hasPicture = false;
+    m_ahead.clear();
+    m_hasPicture = m_hasEnded = false;
     m_place = 0;
     for (m_piece = 0; m_piece < m_programme.pieces.size(); ++m_piece)
     {
@@ -269,6 +277,43 @@ void ProgrammeReader::OpenPiece()
     const Piece& piece = m_programme.pieces[m_piece];
     const Ticks from = piece.begin + std::max<Ticks>(0, m_position - m_place);
     m_input = std::make_unique<PieceInput>(m_programme.format, piece.open(from - margin, piece.end + StorageMargin));
+    if (m_place == 0 && m_position <= 0)
+        ShowStandingPicture();
+}
+
+// A programme may begin where the clock pauses: it then shows the picture before that.
+void ProgrammeReader::ShowStandingPicture()
+{
+    const Piece& piece = m_programme.pieces[m_piece];
+    AVPacket* latest = nullptr;
+    Ticks next = piece.end;
+    for (bool isPast = false; !isPast && m_ahead.size() < MostAhead;)
+    {
+        PacketPtr packet = m_input->Read();
+        if (!packet)
+            break;
+        AVPacket& picture = *m_ahead.emplace_back(std::move(packet));
+        const int index = FindOutput(piece, *m_input->GetStreams()[picture.stream_index]);
+        if (index < 0 || !IsPicture(m_outputs[index].stream) || picture.pts == AV_NOPTS_VALUE)
+            continue;
+        isPast = picture.dts >= piece.begin; // as are all behind it
+        if (picture.pts >= piece.begin)
+            next = std::min(next, isPast ? picture.dts : picture.pts);
+        else if (!latest || picture.pts > latest->pts)
+            latest = &picture;
+    }
+    if (latest && next > latest->pts + LeastPause && next > piece.begin + LeastPause / 2)
+        latest->pts = piece.begin;
+}
+
+// Null at its end.
+PacketPtr ProgrammeReader::ReadPiece()
+{
+    if (m_ahead.empty())
+        return m_input->Read();
+    PacketPtr packet = std::move(m_ahead.front());
+    m_ahead.pop_front();
+    return packet;
 }
 
 PacketPtr ProgrammeReader::Read()
@@ -278,7 +323,7 @@ PacketPtr ProgrammeReader::Read()
         const Piece& piece = m_programme.pieces[m_piece];
         if (!m_input)
             OpenPiece();
-        while (PacketPtr packet = m_input->Read())
+        while (PacketPtr packet = ReadPiece())
         {
             const AVStream& stream = *m_input->GetStreams()[packet->stream_index];
             packet->stream_index = FindOutput(piece, stream);
@@ -295,10 +340,15 @@ PacketPtr ProgrammeReader::Read()
         m_place += piece.end - piece.begin;
         ++m_piece;
     }
-    const auto isPictures = [](const Output& each) { return each.stream.parameters->codec_type == AVMEDIA_TYPE_VIDEO; };
-    if (!m_hasPicture && std::ranges::any_of(m_outputs, isPictures))
+    const auto pictures = std::ranges::find_if(m_outputs, IsPicture, &Output::stream);
+    if (pictures == m_outputs.end() || std::exchange(m_hasEnded, true))
+        return nullptr;
+    if (!m_hasPicture)
         ThrowDamaged();
-    return nullptr;
+    PacketPtr pause = Media::NewPacket();
+    pause->stream_index = static_cast<int>(pictures - m_outputs.begin());
+    pause->pts = pause->dts = m_place;
+    return pause;
 }
 
 // False: nothing of the packet belongs to the piece.
@@ -308,7 +358,7 @@ bool ProgrammeReader::Place(Output& output, AVPacket& packet)
     const Ticks end = m_place + piece.end - piece.begin;
     const AVMediaType kind = output.stream.parameters->codec_type;
     if (kind == AVMEDIA_TYPE_VIDEO)
-        return CutPicture(output, packet, end);
+        return CutPicture(output, packet, end + piece.rest);
     if (packet.pts == AV_NOPTS_VALUE || packet.pts >= end)
         return false;
     return kind == AVMEDIA_TYPE_AUDIO ? CutSound(output, packet, end) : CutSubtitle(output, packet, end);

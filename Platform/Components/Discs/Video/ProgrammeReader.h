@@ -4,6 +4,8 @@
 #include "Programme.h"
 #include "Media/LibraryStreams.h"
 
+#include <deque>
+
 namespace Discs
 {
 class PieceInput;
@@ -23,7 +25,8 @@ public:
 
     // Goes on a little before that time.
     void Seek(Ticks position);
-    // Null at the end. Times are ticks; the stream index is the output's.
+    // Null at the end. Times are ticks; the stream index is the output's. An empty packet tells until when the last
+    // picture stands.
     PacketPtr Read();
 
 private:
@@ -39,6 +42,8 @@ private:
     void Describe();
     void Describe(const Piece& piece);
     void OpenPiece();
+    void ShowStandingPicture();
+    PacketPtr ReadPiece();
     int FindOutput(const Piece& piece, const AVStream& stream) const;
     bool Place(Output& output, AVPacket& packet);
     bool CutPicture(Output& output, AVPacket& packet, Ticks end);
@@ -50,7 +55,8 @@ private:
     size_t m_piece = 0;
     Ticks m_place = 0;    // where that piece begins
     Ticks m_position = 0; // of the last seek
-    bool m_hasPicture = false;
+    bool m_hasPicture = false, m_hasEnded = false;
     std::unique_ptr<PieceInput> m_input;
+    std::deque<PacketPtr> m_ahead; // of the piece
 };
 } // namespace Discs

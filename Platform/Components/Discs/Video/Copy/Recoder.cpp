@@ -58,6 +58,18 @@ std::vector<AVPictureType> ChooseTypes(const CodedPictures& source, bool hasGrou
     return types;
 }
 
+// A copy has one time for each group, which doesn't tell of pictures that are missing.
+bool LacksPictures(const CodedPictures& source)
+{
+    int next = source.pictures[source.shown[0]].number;
+    return !std::ranges::all_of(source.shown, [&](size_t index) {
+        const int number = source.pictures[index].number;
+        const bool follows = number == next || number == 0;
+        next = number + 1;
+        return follows;
+    });
+}
+
 // How long the pictures are shown that come before that place in the order of showing.
 Ticks GetTimeBefore(const CodedPictures& source, size_t place)
 {
@@ -158,7 +170,7 @@ void Recoder::Put(UnitInWork& unit, std::optional<double> coarseness)
     const Buffer stream = unit.packs.GetStream();
     const CodedPictures& source = unit.source = ReadPictures(stream);
     const std::vector<FramePtr> frames = Decode(stream, source);
-    if (!coarseness || frames.empty() || (frames.size() == 1 && source.endsSequence))
+    if (!coarseness || frames.empty() || (frames.size() == 1 && source.endsSequence) || LacksPictures(source))
     {
         Drain();
         unit.isDone = true;

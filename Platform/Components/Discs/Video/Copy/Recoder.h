@@ -27,7 +27,8 @@ public:
     explicit Recoder(const CopySettings& settings);
 
     // The quantisers are multiplied by the coarseness; without one, the unit stays as it is. So does a still, and one
-    // that can't be decoded. The unit must live until it is done, which may take the next one, or Drain.
+    // that lacks pictures or can't be decoded. The unit must live until it is done, which may take the next one, or
+    // Drain.
     void Put(UnitInWork& unit, std::optional<double> coarseness);
     void Drain();
 
