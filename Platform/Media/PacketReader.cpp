@@ -315,9 +315,9 @@ bool PacketReader::Mend(AVPacket& packet)
     if (index >= m_streams.size())
         m_streams.resize(index + 1);
     Stream& stream = m_streams[index];
-    if (IsEmpty(packet))
-        return !stream.leap;
     const AVRational timeBase = m_input->streams[index]->time_base;
+    if (IsEmpty(packet))
+        return !stream.leap && ToMediaTime(packet.pts, timeBase) <= m_latest + LongestPause;
     const REFERENCE_TIME told = GetTime(packet);
     if (IsSteady(packet) && told != NoMediaTime)
     {
@@ -344,6 +344,9 @@ bool PacketReader::Mend(AVPacket& packet)
         m_latest = std::max(m_latest, time);
         stream.length = std::clamp<REFERENCE_TIME>(ToMediaTime(packet.duration, timeBase), 0, longGap);
     }
+    if (packet.pts != AV_NOPTS_VALUE && packet.dts != AV_NOPTS_VALUE &&
+        ToMediaTime(packet.pts, timeBase) - ToMediaTime(packet.dts, timeBase) > LongestPause)
+        packet.pts = AV_NOPTS_VALUE; // no picture waits that long for others
     const int64_t leap = FromMediaTime(stream.leap, timeBase);
     for (int64_t* const time : {&packet.pts, &packet.dts})
     {

@@ -186,4 +186,25 @@ TEST_F(MediaFiles, ARecordingKeepsItsCourseWhereATimeHasAWrongBit)
                 EXPECT_EQ(ReadThrough(again), units) << int{stream} << " " << behind << " " << bit;
             }
 }
+
+TEST_F(MediaFiles, NoPictureOfADamagedOneStandsForDays)
+{
+    const std::string film = "-f lavfi -i testsrc=s=160x120:r=10:d=3 -f lavfi -i sine=d=3 -c:v libx264 -g 5 ";
+    std::string fragments =
+        ReadBytes(folder.Make("fragments.mp4", film + "-movflags frag_keyframe+empty_moov+default_base_moof"));
+    size_t header = 0;
+    for (int i = 0; i < 5; ++i)
+        header = fragments.find("tfhd", header + 1);
+    fragments[header + 12] = '\xFF'; // the length of its pictures
+    folder.Write(L"days.mp4", fragments);
+    folder.Make("late.mp4",
+                film + "-bsf:v 'setts=pts=PTS+between(N\\,6\\,9)*200000000'"); // shown hours after their turn
+    for (const char* name : {"days.mp4", "late.mp4"})
+    {
+        WholeFile file;
+        ASSERT_EQ(file.Open(Read(folder.Path(name))), S_OK);
+        for (const Unit& unit : ReadThrough(file))
+            EXPECT_LT(std::get<2>(unit), 50'000'000) << name;
+    }
+}
 } // namespace Media
