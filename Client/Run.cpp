@@ -127,6 +127,17 @@ void ReportEarlyEnd(const Arguments& arguments, const SourceFacts& source, const
                  mayHaveGaps ? whole - from : length);
 }
 
+// A film goes on without the sound that nobody can decode.
+void ReportLostSound(const Arguments& arguments, const SourceFacts& source, const SourceFacts& target)
+{
+    if (arguments.range || source.soundSeconds.empty() || source.guessesLength || target.pictureSeconds.empty())
+        return;
+    const double whole = source.soundSeconds[0], kept = target.soundSeconds.empty() ? 0 : target.soundSeconds[0];
+    if (whole - kept > std::max(1.0, 0.5 * whole))
+        std::fprintf(stderr, "%s: there is sound for %.1f s of %.1f s\n", Utf8FromWide(arguments.input).c_str(), kept,
+                     whole);
+}
+
 // What the target's format has no room for. Of sound, who takes a lossless format expects to lose nothing.
 void ReportLosses(const Arguments& arguments, const SourceFacts& source, SourceFacts target)
 {
@@ -263,5 +274,6 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
         return;
     const SourceFacts target = ReadSourceFacts(output.Text());
     ReportEarlyEnd(arguments, facts, target);
+    ReportLostSound(arguments, facts, target);
     ReportLosses(arguments, facts, target);
 }

@@ -238,6 +238,9 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         << "<timeline><audio rate='8000' channels='1'><clip file='a.mp4'/></audio></timeline>";
     std::ofstream(folder.Path("odd.timeline")) << "<timeline><video width='63' height='48' rate='25'/></timeline>";
     folder.Make("gaps.mka", "-f lavfi -i sine=d=3:r=48000 -af \"aselect='lt(t,0.5)+gte(t,2.5)'\" -c:a libopus");
+    folder.Make("noise.mkv",
+                "-i '" + folder.Make("clear.mkv", "-f lavfi -i testsrc2=s=64x48:d=4 -f lavfi -i sine=d=4 -c:a aac") +
+                    "' -c copy -bsf:a noise=amount=1");
     const std::string subtitled =
         "-i '" + folder.Path("a.mp4") + "' -i '" + MakeBoxSubtitles(folder) + "' -map 0 -map 1 -c copy ";
     folder.Make("dvb.mkv", subtitled + "-c:s dvbsub");
@@ -286,6 +289,7 @@ TEST_F(CommandLine, SaysWhatIsWrong)
          "Height=4000: not possible in the picture's shape; allowed are 0 to 3072"},
         {"half.mkv b.mp4", "half.mkv: ends at ", 0},
         {"gaps.mka b.wav", "gaps.mka: there is sound for 1.0 s of 3.0 s", 0},
+        {"noise.mkv b.mp4", "noise.mkv: there is sound for ", 0},
         {"--set KMT.AudioProperty.Bitrate=192000 a.mp4 b.m2ts", "Bitrate=192000: not possible in b.m2ts"},
         {"--set KMT.VideoProperty.Encoding=Encoding.Video.Vcd --set KMT.VideoProperty.Width=640 a.mp4 b.mpg",
          "Encoding.Video.Vcd doesn't go with KMT.VideoProperty.Width=640"},
