@@ -3,6 +3,7 @@
 #include <tbytevector.h>
 
 #include <algorithm>
+#include <span>
 
 namespace Services
 {
@@ -53,6 +54,11 @@ bool BoxCheck::CheckBoxes(int depth, long at, long end, bool areTags)
     return true;
 }
 
+bool IsOneOf(std::span<const char* const> names, const ByteVector& name)
+{
+    return std::ranges::any_of(names, [&](const char* each) { return name == each; });
+}
+
 bool BoxCheck::CheckContent(int depth, const ByteVector& name, long at, long end)
 {
     constexpr const char *Parents[] = {"moov", "udta", "mdia", "meta", "ilst", "stbl",
@@ -60,11 +66,11 @@ bool BoxCheck::CheckContent(int depth, const ByteVector& name, long at, long end
                          *FirstInPlainMeta[] = {"hdlr", "ilst", "mhdr", "ctry", "lang"};
     if (name == "stco" || name == "co64")
         return long{Read(at + 4, 4).toUInt()} <= (end - at - 8) / (name == "stco" ? 4 : 8);
-    if (std::ranges::find(Parents, name) == std::end(Parents))
+    if (!IsOneOf(Parents, name))
         return true;
     if (name == "stsd")
         at += 8;
-    else if (name == "meta" && std::ranges::find(FirstInPlainMeta, Read(at + 4, 4)) == std::end(FirstInPlainMeta))
+    else if (name == "meta" && !IsOneOf(FirstInPlainMeta, Read(at + 4, 4)))
         at += 4; // version and flags
     return at <= end && depth < MostNested && CheckBoxes(depth + 1, at, end, name == "ilst");
 }
