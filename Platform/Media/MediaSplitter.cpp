@@ -625,10 +625,14 @@ void CMediaSplitter::State::ReadAll(CMediaSplitter& filter, const std::vector<CS
                     other->m_state->TellPause(latest);
             }
         }
-        for (CSplitterOutput* const pin : pins) // a picture that stood for so long stands to the end
+        // A picture that stood for so long stands to the end, and so does the last one where a range begins behind it.
+        // Who wants the pictures alone gets no sound that tells the end.
+        const REFERENCE_TIME end = latest > 0 ? latest : std::min<REFERENCE_TIME>(to, duration) - from;
+        for (CSplitterOutput* const pin : pins)
         {
-            if (hr == S_FALSE && pin->m_state->isPausing)
-                pin->m_state->TellPause(latest);
+            const bool isBehindAll = from > 0 && end > 0 && pin->m_state->known <= 0;
+            if (hr == S_FALSE && (pin->m_state->isPausing || isBehindAll))
+                pin->m_state->TellPause(end);
         }
         return hr;
     });
