@@ -204,10 +204,13 @@ size_t PacketReader::FindNext()
 {
     const auto isPicture = [&](size_t i) { return IsPicture(*m_input->streams[m_ahead[i]->stream_index]); };
     const std::span<AVStream* const> streams(m_input->streams, m_input->nb_streams);
-    const REFERENCE_TIME time = GetTime(*m_ahead.front());
     if (isPicture(0))
+    {
         FindOrder(0);
-    if (!m_length || time <= m_latestPicture + LongGap || isPicture(0) ||
+        return 0;
+    }
+    const REFERENCE_TIME time = GetTime(*m_ahead.front());
+    if (!m_length || time <= m_latestPicture + LongGap ||
         std::ranges::none_of(streams, [](const AVStream* stream) { return IsPicture(*stream); }))
         return 0;
     do
