@@ -626,13 +626,11 @@ void CMediaSplitter::State::ReadAll(CMediaSplitter& filter, const std::vector<CS
             }
         }
         // A picture that stood for so long stands to the end, and so does the last one where a range begins behind it.
-        // Who wants the pictures alone gets no sound that tells the end.
-        const REFERENCE_TIME end = latest > 0 ? latest : std::min<REFERENCE_TIME>(to, duration) - from;
         for (CSplitterOutput* const pin : pins)
         {
-            const bool isBehindAll = from > 0 && end > 0 && pin->m_state->known <= 0;
+            const bool isBehindAll = from > 0 && latest > 0 && pin->m_state->known <= 0;
             if (hr == S_FALSE && (pin->m_state->isPausing || isBehindAll))
-                pin->m_state->TellPause(end);
+                pin->m_state->TellPause(latest);
         }
         return hr;
     });

@@ -359,10 +359,7 @@ TEST_F(UntidySources, HaveThePicturesThatLieFarBehindTheirSound)
 {
     const std::string film = folder.Make("film.mkv", "-f lavfi -i testsrc2=s=64x48:r=25:d=5 -f lavfi -i sine=d=120");
     EXPECT_EQ(Film(ToFilm(film)).pictures.size(), 126u) << "the last one comes twice";
-    // The last one is still seen there.
-    EXPECT_EQ(Film(ToFilm(film, 50, 70)).pictures.size(), 1u);
-    const Settings size{{Video::Width, 64}, {Video::Height, 48}};
-    EXPECT_EQ(Film(Convert(film, KMT_PROFILETYPE_VIDEO_MPEG, size, 50, 70)).pictures.size(), 500u);
+    EXPECT_EQ(Film(ToFilm(film, 50, 70)).pictures.size(), 1u) << "the last one is still seen there";
 
     const std::string slides =
         folder.Make("slides.mkv", "-f lavfi -i testsrc2=s=64x48:r=1/20:d=120 -f lavfi -i sine=d=120");
