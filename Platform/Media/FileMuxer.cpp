@@ -11,8 +11,8 @@ namespace
 {
 // So much waits for a stream that is behind. One that comes later still has lost its place.
 constexpr size_t MostWaiting = 32 << 20;
-// Pictures may stand for hours. Sound that is so far behind has ended, though nobody knows it yet.
-constexpr REFERENCE_TIME LongestSilence = 400'000'000;
+// The next picture is sent before the one that stands for long has ended, but by no more.
+constexpr REFERENCE_TIME LongestPreview = 10'000'000;
 
 // Languages that have two codes.
 constexpr struct
@@ -263,12 +263,15 @@ HRESULT FileMuxer::Write(int stream, PacketPtr packet, AVRational timeBase)
     if (packet->duration > INT_MAX) // subtitles without an end: some containers take nothing longer
         packet->duration = 0;
     if (m_context->streams[stream]->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE && packet->pts != AV_NOPTS_VALUE)
-        m_end = std::max(m_end, ToMediaTime(packet->pts + packet->duration, m_context->streams[stream]->time_base));
+    {
+        const REFERENCE_TIME end = ToMediaTime(packet->pts + packet->duration, m_context->streams[stream]->time_base);
+        m_end = std::max(m_end, end);
+        m_tracks[static_cast<size_t>(stream)].until = end - LongestPreview;
+    }
     if (m_tracks.size() < 2)
         return Keep(av_write_frame(m_context.get(), packet.get()));
     return Guarded([&] {
         m_bytes += static_cast<size_t>(packet->size);
-        m_newest = std::max(m_newest, ToMediaTime(GetPlace(*packet), m_context->streams[stream]->time_base));
         m_tracks[static_cast<size_t>(stream)].packets.push_back(std::move(packet));
         return WriteReady(false);
     });
@@ -301,11 +304,15 @@ FileMuxer::Track* FileMuxer::FindEarliest()
 bool FileMuxer::MustWait(const Track& earliest) const
 {
     const REFERENCE_TIME time = ToMediaTime(GetPlace(*earliest.packets.front()), earliest.stream->time_base);
-    return m_bytes <= MostWaiting && std::ranges::any_of(m_tracks, [&](const Track& track) {
-               const AVMediaType kind = track.stream->codecpar->codec_type;
-               return track.packets.empty() && !track.hasEnded && kind != AVMEDIA_TYPE_SUBTITLE &&
-                      !(kind == AVMEDIA_TYPE_AUDIO && m_newest > time + LongestSilence);
-           });
+    return !IsFull() && std::ranges::any_of(m_tracks, [&](const Track& track) {
+        return track.packets.empty() && !track.hasEnded && track.until <= time &&
+               track.stream->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE;
+    });
+}
+
+bool FileMuxer::IsFull() const
+{
+    return m_bytes > MostWaiting;
 }
 
 HRESULT FileMuxer::WriteReady(bool isEnd)
@@ -370,7 +377,7 @@ void FileMuxer::Close()
     m_context.reset();
     m_tracks.clear();
     m_bytes = 0;
-    m_latest = m_newest = NoMediaTime;
+    m_latest = NoMediaTime;
     m_end = 0;
     m_result = S_OK;
     m_hasHeader = false;

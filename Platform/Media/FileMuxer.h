@@ -33,6 +33,7 @@ public:
     // that haven't ended.
     HRESULT Write(int stream, PacketPtr packet, AVRational timeBase);
     HRESULT End(int stream); // nothing more will come of it
+    bool IsFull() const;     // nobody is waited for any longer
     // Writes the end and corrects the header. In a hurry it leaves the index at the end.
     HRESULT Finish(bool inHurry = false);
     void Close();
@@ -44,8 +45,9 @@ private:
         const AVStream* stream;
         std::deque<PacketPtr> packets; // that wait
         bool hasEnded = false;
-        int64_t latest = 0; // dts in the file
-        int early = 0;      // packets of before the film's start
+        REFERENCE_TIME until = NoMediaTime; // nothing comes before it
+        int64_t latest = 0;                 // dts in the file
+        int early = 0;                      // packets of before the film's start
     };
     HRESULT WriteHeader();
     void SendFirstLater(AVPacket& packet, Track& track) const;
@@ -67,10 +69,10 @@ private:
     Dictionary m_options;
     std::function<IoPtr()> m_readBack;
     bool m_hasHeader = false;
-    std::deque<Track> m_tracks;                                    // by the stream's number
-    size_t m_bytes = 0;                                            // that wait
-    REFERENCE_TIME m_latest = NoMediaTime, m_newest = NoMediaTime; // dts in the file, and of all that came
-    REFERENCE_TIME m_end = 0;                                      // of the last picture or sound
+    std::deque<Track> m_tracks;            // by the stream's number
+    size_t m_bytes = 0;                    // that wait
+    REFERENCE_TIME m_latest = NoMediaTime; // dts in the file
+    REFERENCE_TIME m_end = 0;              // of the last picture or sound
     bool m_isByClock = false;
     HRESULT m_result = S_OK;
 };

@@ -151,6 +151,11 @@ bool IsEmpty(const AVPacket& packet)
 {
     return !packet.size && !packet.side_data_elems;
 }
+size_t CountBytes(const AVPacket& packet)
+{
+    constexpr size_t Descriptions = 500;
+    return static_cast<size_t>(packet.size) + Descriptions;
+}
 PacketPtr NewPacket()
 {
     return Owned<PacketPtr>(av_packet_alloc());

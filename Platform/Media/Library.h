@@ -32,7 +32,8 @@ FramePtr NewFrame();
 // How far a picture must be turned clockwise: 0, 90, 180 or 270. Null: no matrix.
 int GetRotation(const uint8_t* displayMatrix);
 PacketPtr NewPacket();
-bool IsEmpty(const AVPacket& packet); // it only tells a time
+bool IsEmpty(const AVPacket& packet);      // it only tells a time
+size_t CountBytes(const AVPacket& packet); // with what it takes beside its data
 CodecPtr NewCodec(const AVCodec* codec);
 // NS_E_INVALID_CODEC_SETTING when the encoder refuses its settings: jobs tell their clients that it was the encoder.
 HRESULT OpenEncoder(AVCodecContext& context, const AVCodec& codec, AVDictionary** options = nullptr);

@@ -93,7 +93,7 @@ HRESULT MediaFile::Open(IByteReader* bytes, REFCLSID component)
     Close();
     m_reader = bytes;
     m_component = component;
-    m_isPart = m_hasPicture = m_hasEnded = false;
+    m_isPart = m_hasPicture = false;
     m_skipTo = 0;
     const std::optional<FileIdentity> identity = IdentifyFile(bytes);
     m_file = identity ? FindKnownFile(*identity) : nullptr;
@@ -170,7 +170,8 @@ HRESULT MediaFile::Read(unsigned* stream, MediaUnit* unit)
         if (FAILED(hr))
             return hr;
     }
-    m_isUnread = false;
+    if (std::exchange(m_isUnread, false))
+        SkipUnread();
     for (Text& text : m_texts)
     {
         if (text.unit)
@@ -180,21 +181,27 @@ HRESULT MediaFile::Read(unsigned* stream, MediaUnit* unit)
             return S_OK;
         }
     }
-    while (!m_hasEnded)
+    for (PacketPtr packet;;)
     {
-        PacketPtr packet;
         const HRESULT hr = m_packets.Read(&packet);
-        m_hasEnded = hr == S_FALSE;
-        if (m_hasEnded)
-            return TellMissing(stream, unit);
-        if (FAILED(hr))
+        if (hr != S_OK)
             return hr;
         m_isAtStart = false;
         const auto index = static_cast<unsigned>(packet->stream_index);
         // Some containers show new streams on the way: nobody has a pin for them.
         if (!m_isRead(index))
+        {
+            m_input->streams[index]->discard = AVDISCARD_ALL;
             continue;
+        }
         const AVRational timeBase = m_input->streams[index]->time_base;
+        if (IsEmpty(*packet))
+        {
+            *stream = index;
+            const bool isEnd = packet->pts == AV_NOPTS_VALUE && !LacksPictures(index);
+            *unit = isEnd ? MediaUnit() : MediaUnit(std::move(packet), timeBase);
+            return S_OK;
+        }
         m_hasPicture |= m_input->streams[index]->codecpar->codec_type == AVMEDIA_TYPE_VIDEO;
         if (m_skipTo > 0 && packet->pts != AV_NOPTS_VALUE &&
             av_compare_ts(packet->pts + packet->duration, timeBase, m_skipTo, MediaTimeBase) < 0)
@@ -205,7 +212,6 @@ HRESULT MediaFile::Read(unsigned* stream, MediaUnit* unit)
         if (std::ranges::none_of(m_texts, isSame))
             return S_OK;
     }
-    return S_FALSE;
 }
 
 // A subtitle whose end nobody knows would be left out of a range that begins while it is shown.
@@ -231,7 +237,7 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
     m_skipTo = 0;
     m_texts.clear();
     m_isPart = position > 0;
-    m_hasPicture = m_hasEnded = false;
+    m_hasPicture = false;
     m_packets.Restart(position);
     if (m_isAtStart && position <= 0)
         return S_OK;
@@ -437,18 +443,11 @@ bool MediaFile::HasSound(REFERENCE_TIME position)
     return false;
 }
 
-// Where a film ends without a picture, an empty one tells the decoder that there should have been some: they are
-// lost, unless they only lie outside of the range.
-HRESULT MediaFile::TellMissing(unsigned* stream, MediaUnit* unit)
+// Of an ended stream. An empty packet without a time tells the decoder that there should have been some: they are lost,
+// unless they only lie outside of the range.
+bool MediaFile::LacksPictures(unsigned stream) const
 {
-    const unsigned video = FindPictures();
-    if (m_hasPicture || video == m_input->nb_streams)
-        return S_FALSE;
-    if (m_isPart && HasAnything(video))
-        return S_FALSE;
-    *stream = video;
-    *unit = MediaUnit(NewPacket(), m_input->streams[video]->time_base);
-    return S_OK;
+    return !m_hasPicture && stream == FindPictures() && !(m_isPart && HasAnything(stream));
 }
 
 // Anywhere in the file.

@@ -32,7 +32,9 @@ public:
         return m_file->streams[static_cast<size_t>(facts.index)];
     }
 
-    HRESULT Read(unsigned* stream, MediaUnit* unit); // S_FALSE: the end
+    // S_FALSE: the end. An empty unit: that of this stream. An empty packet: nothing of its stream comes before its
+    // time.
+    HRESULT Read(unsigned* stream, MediaUnit* unit);
     // Goes on from a point at or before the position where decoding can start.
     HRESULT Seek(REFERENCE_TIME position);
 
@@ -55,7 +57,7 @@ private:
     unsigned FindPictures() const;
     bool HasKeyframe(REFERENCE_TIME position);
     bool HasSound(REFERENCE_TIME position);
-    HRESULT TellMissing(unsigned* stream, MediaUnit* unit);
+    bool LacksPictures(unsigned stream) const;
     bool HasAnything(unsigned stream) const;
     void SkipUnread();
 
@@ -66,11 +68,11 @@ private:
     Input m_input;
     PacketReader m_packets{m_input};
     MediaFacts m_facts;
-    bool m_isUnread = false;                       // the input is as it was opened
-    bool m_isAtStart = false;                      // it may skip streams already
-    bool m_isPart = false;                         // this run doesn't begin there
-    bool m_hasPicture = false, m_hasEnded = false; // this run
-    REFERENCE_TIME m_skipTo = 0;                   // packets that end before this time aren't needed
-    std::vector<Text> m_texts;                     // found before the place of this run
+    bool m_isUnread = false;     // the input is as it was opened
+    bool m_isAtStart = false;    // it may skip streams already
+    bool m_isPart = false;       // this run doesn't begin there
+    bool m_hasPicture = false;   // this run
+    REFERENCE_TIME m_skipTo = 0; // packets that end before this time aren't needed
+    std::vector<Text> m_texts;   // found before the place of this run
 };
 } // namespace Media

@@ -12,8 +12,6 @@ static constexpr std::chrono::seconds OpenLimit{20};
 // Sound decoders need a little of what lies before the point where they start.
 static constexpr REFERENCE_TIME DecoderLead = 5'000'000;
 static constexpr size_t QueueUnits = 128;
-// Pictures may pause for longer while sound goes on: they are told of it.
-static constexpr REFERENCE_TIME LongPause = 650'000'000;
 static constexpr std::chrono::milliseconds PatienceWithReads{200};
 
 struct CSplitterOutput::State final : CMediaTimeSeeking
@@ -42,7 +40,7 @@ struct CSplitterOutput::State final : CMediaTimeSeeking
     }
     // The reader's side: shifts and cuts a unit to the range. False: it isn't needed.
     bool Prepare(MediaUnit& unit, REFERENCE_TIME start, REFERENCE_TIME stop);
-    void TellPause(REFERENCE_TIME until);
+    bool HasCodec() const;
     void End(); // once
     // The worker's side.
     void ThreadMain(REFERENCE_TIME start);
@@ -56,8 +54,6 @@ struct CSplitterOutput::State final : CMediaTimeSeeking
     CFlowQueue queue{QueueUnits};
     std::thread thread;
     bool hasEnded = true;                 // the reader's
-    REFERENCE_TIME known = 0;             // the reader's: nothing comes before it
-    bool isPausing = false;               // and the pin was told so
     std::atomic<bool> isSatisfied{false}; // behind the pin nobody wants more
     std::atomic<REFERENCE_TIME> position{0};
 };
@@ -199,19 +195,10 @@ void CSplitterOutput::State::ThreadMain(REFERENCE_TIME start)
     }
 }
 
-// An empty packet tells whoever decodes pictures that none comes before this time.
-void CSplitterOutput::State::TellPause(REFERENCE_TIME until)
+// Else nobody decodes it, who would know what an empty packet tells.
+bool CSplitterOutput::State::HasCodec() const
 {
-    known = until;
-    isPausing = true;
-    if (hasEnded || stream.parameters->codec_type != AVMEDIA_TYPE_VIDEO ||
-        stream.parameters->codec_id == AV_CODEC_ID_RAWVIDEO)
-        return;
-    PacketPtr packet(av_packet_alloc());
-    if (!packet)
-        AtlThrow(E_OUTOFMEMORY);
-    packet->pts = packet->dts = FromMediaTime(until, stream.timeBase);
-    queue.Push({.unit = MediaUnit(std::move(packet), stream.timeBase)});
+    return stream.parameters->codec_id != AV_CODEC_ID_RAWVIDEO && !FindPcmFormat(stream.type);
 }
 
 void CSplitterOutput::State::End()
@@ -280,17 +267,22 @@ bool CSplitterOutput::State::Prepare(MediaUnit& unit, REFERENCE_TIME start, REFE
         return true; // the first ones after a seek may tell no order, and earlier pictures may follow them
     if ((hasOrder ? ToMediaTime(unit.packet->dts, unit.timeBase) : begin) >= length)
     {
-        if (isPicture && unit.packet)
-            TellPause(length);
+        if (isPicture && unit.packet && HasCodec())
+        {
+            // The one before it stands until then.
+            PacketPtr end(av_packet_alloc());
+            if (!end)
+                AtlThrow(E_OUTOFMEMORY);
+            end->pts = end->dts = FromMediaTime(length, stream.timeBase);
+            queue.Push({.unit = MediaUnit(std::move(end), stream.timeBase)});
+        }
         End();
         return false;
     }
+    if (unit.packet && Media::IsEmpty(*unit.packet))
+        return HasCodec();
     if (isPicture)
-    {
-        isPausing = false;
-        known = std::max(known, hasOrder ? ToMediaTime(unit.packet->dts, unit.timeBase) : begin);
         return true;
-    }
     if (unit.packet)
     {
         if (const PcmFormat* pcm = FindPcmFormat(stream.type))
@@ -515,8 +507,6 @@ HRESULT CMediaSplitter::Pause()
             pin.position = 0;
             pin.isSatisfied = false;
             pin.hasEnded = !output->IsConnected();
-            pin.known = 0;
-            pin.isPausing = false;
             if (pin.hasEnded)
                 continue;
             isRead = true;
@@ -603,7 +593,6 @@ void CMediaSplitter::State::ReadAll(CMediaSplitter& filter, const std::vector<CS
                 return isWanted(pin) && (onlySparse || !pin->m_state->IsSparse());
             });
         };
-        REFERENCE_TIME latest = 0; // end of the sound so far
         while (SUCCEEDED(hr) && !isStopping && isAnyWanted())
         {
             int index = -1;
@@ -611,26 +600,13 @@ void CMediaSplitter::State::ReadAll(CMediaSplitter& filter, const std::vector<CS
             hr = filter.Read(&index, &item.unit);
             if (hr != S_OK)
                 break;
-            if (index < 0 || static_cast<size_t>(index) >= pins.size() || !item.unit)
+            if (index < 0 || static_cast<size_t>(index) >= pins.size())
                 continue;
             CSplitterOutput& pin = *pins[static_cast<size_t>(index)];
-            if (!isWanted(&pin) || !pin.m_state->Prepare(item.unit, from, to))
-                continue;
-            if (pin.m_state->stream.parameters->codec_type == AVMEDIA_TYPE_AUDIO)
-                latest = std::max(latest, item.unit.End());
-            pin.m_state->queue.Push(std::move(item));
-            for (CSplitterOutput* const other : pins)
-            {
-                if (latest > other->m_state->known + LongPause)
-                    other->m_state->TellPause(latest);
-            }
-        }
-        // A picture that stood for so long stands to the end, and so does the last one where a range begins behind it.
-        for (CSplitterOutput* const pin : pins)
-        {
-            const bool isBehindAll = from > 0 && latest > 0 && pin->m_state->known <= 0;
-            if (hr == S_FALSE && (pin->m_state->isPausing || isBehindAll))
-                pin->m_state->TellPause(latest);
+            if (!item.unit)
+                pin.m_state->End();
+            else if (isWanted(&pin) && pin.m_state->Prepare(item.unit, from, to))
+                pin.m_state->queue.Push(std::move(item));
         }
         return hr;
     });

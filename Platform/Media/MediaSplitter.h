@@ -61,8 +61,8 @@ protected:
     virtual HRESULT Open(IByteReader* bytes, const CMediaType& type) { return E_NOTIMPL; }
     virtual void Close() {} // after a refusal too
 
-    // On the reader thread. The next unit in the order of the file, with its output's number; times in source time,
-    // which starts at 0. S_FALSE at the end.
+    // On the reader thread. The next unit, with its output's number; times in source time, which starts at 0. S_FALSE
+    // at the end. An empty unit: that of the output. An empty packet: nothing comes there before its time.
     virtual HRESULT Read(int* output, MediaUnit* unit) = 0;
     // Called at each start but the first from 0. Go on from the last point at or before the position where decoding can
     // start; earlier does no harm.

@@ -19,26 +19,46 @@ constexpr REFERENCE_TIME Second = 10'000'000;
 constexpr REFERENCE_TIME LongGap = 2 * Second, LongRecordedGap = 10 * Second;
 // How far to read on for that: further than containers keep packets together under one time.
 constexpr REFERENCE_TIME FarAhead = 10 * Second;
-constexpr size_t MostAhead = 5000, MostBytesAhead = 32 << 20;
+constexpr size_t MostBytesAhead = 32 << 20;
 // A new part begins; less may be the way back from a damaged time.
 constexpr REFERENCE_TIME LongStepBack = 4 * Second;
+// No picture waits for more that are shown before it, and hardly any for so many.
+constexpr int MostReordered = 16, MostEarly = 4;
 // A pause of all streams that is longer comes from a wrong clock.
 constexpr REFERENCE_TIME LongestPause = 3600 * Second;
 constexpr REFERENCE_TIME Century = 100LL * 366 * 86400 * Second;
 
+bool IsPicture(const AVStream& stream)
+{
+    return stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO && !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC);
+}
+
 // The decoder of WMA drops its first two frames, and what follows keeps its time. So does that of Opus with what the
-// header tells, and the reader of Matroska counts that in; beside other streams it stays. In the stream's ticks.
+// header tells, and the reader of Matroska counts that in. Beside pictures it stays: players count from there. In the
+// stream's ticks.
 int64_t GetUnsignalledDelay(const AVFormatContext& file, const AVStream& stream)
 {
     const AVCodecID codec = stream.codecpar->codec_id;
     const int rate = stream.codecpar->sample_rate;
-    if (codec == AV_CODEC_ID_OPUS && !StartsBehindEncoderDelay && rate > 0 && file.nb_streams == 1 &&
+    if (std::ranges::any_of(std::span(file.streams, file.nb_streams), [](const AVStream* s) { return IsPicture(*s); }))
+        return 0;
+    if (codec == AV_CODEC_ID_OPUS && !StartsBehindEncoderDelay && rate > 0 &&
         av_match_name("matroska", file.iformat->name))
         return av_rescale_q(stream.codecpar->initial_padding, {1, rate}, stream.time_base);
     if ((codec != AV_CODEC_ID_WMAV1 && codec != AV_CODEC_ID_WMAV2) || rate <= 0)
         return 0;
     const int frame = rate <= 16000 ? 512 : rate <= (codec == AV_CODEC_ID_WMAV1 ? 32000 : 22050) ? 1024 : 2048;
     return av_rescale_q_rnd(2 * frame, {1, rate}, stream.time_base, AV_ROUND_DOWN);
+}
+
+// Of a stream's first packet. For Matroska the library guesses it, and errs where the first picture stands for long;
+// but it remembers those that it has read.
+int64_t GetStart(const AVFormatContext& file, AVStream& stream)
+{
+    const AVIndexEntry* const first =
+        av_match_name("matroska", file.iformat->name) ? avformat_index_get_entry(&stream, 0) : nullptr;
+    return first && stream.start_time != AV_NOPTS_VALUE ? std::min(first->timestamp, stream.start_time)
+                                                        : stream.start_time;
 }
 
 // Whether pictures may come in another order than they are shown.
@@ -85,12 +105,12 @@ void PacketReader::Open()
     bool found = false;
     for (unsigned i = 0; i < m_input->nb_streams; ++i)
     {
-        const AVStream& stream = *m_input->streams[i];
-        const AVMediaType type = stream.codecpar->codec_type;
-        if (stream.start_time == AV_NOPTS_VALUE || stream.disposition & AV_DISPOSITION_ATTACHED_PIC ||
-            (type != AVMEDIA_TYPE_VIDEO && type != AVMEDIA_TYPE_AUDIO))
+        AVStream& stream = *m_input->streams[i];
+        if (stream.start_time == AV_NOPTS_VALUE ||
+            (!IsPicture(stream) && stream.codecpar->codec_type != AVMEDIA_TYPE_AUDIO))
             continue;
-        const int64_t start = av_sat_add64(stream.start_time, GetUnsignalledDelay(*m_input.Context(), stream));
+        const int64_t start =
+            av_sat_add64(GetStart(*m_input.Context(), stream), GetUnsignalledDelay(*m_input.Context(), stream));
         if (!found || av_compare_ts(start, stream.time_base, m_start, m_startBase) < 0)
         {
             m_start = start;
@@ -106,14 +126,14 @@ void PacketReader::Open()
 
 void PacketReader::Restart(REFERENCE_TIME position)
 {
-    m_position = m_latest = m_latestPicture = position;
+    m_position = m_latest = position;
     m_nextTime = NoMediaTime;
     m_error = m_leap = 0;
     m_streams.assign(m_input->nb_streams, {});
     m_ahead.clear();
-    m_pictureless = m_bytesAhead = 0;
-    m_hasOrder = false;
+    m_bytesAhead = 0;
     m_steady.Restart();
+    m_streamsInStep.Restart(position);
 }
 
 int64_t PacketReader::ToFileTime(REFERENCE_TIME time, AVRational timeBase) const
@@ -121,7 +141,7 @@ int64_t PacketReader::ToFileTime(REFERENCE_TIME time, AVRational timeBase) const
     return av_sat_add64(av_rescale_q(time, MediaTimeBase, timeBase), av_rescale_q(m_start, m_startBase, timeBase));
 }
 
-HRESULT PacketReader::Read(PacketPtr* packet)
+HRESULT PacketReader::ReadNext(PacketPtr* packet, REFERENCE_TIME* place)
 {
     for (;;)
     {
@@ -131,9 +151,15 @@ HRESULT PacketReader::Read(PacketPtr* packet)
             if (hr != S_OK)
                 return hr;
         }
-        *packet = TakeNext();
-        if (Mend(**packet))
-            return S_OK;
+        FindOrder();
+        *packet = std::move(m_ahead.front());
+        m_ahead.pop_front();
+        m_bytesAhead -= CountBytes(**packet);
+        if (!Mend(**packet))
+            continue;
+        const REFERENCE_TIME time = GetTime(**packet);
+        *place = time == NoMediaTime ? m_latest : time;
+        return S_OK;
     }
 }
 
@@ -159,7 +185,9 @@ HRESULT PacketReader::ReadAhead()
         const REFERENCE_TIME told = ToMediaTime(*time, timeBase);
         *time = told == NoMediaTime || std::abs(told) > Century ? AV_NOPTS_VALUE : *time - start - m_error;
     }
-    m_bytesAhead += static_cast<size_t>(packet->size);
+    if (LacksOrder(*packet))
+        packet->dts = packet->pts;
+    m_bytesAhead += CountBytes(*packet);
     m_ahead.push_back(std::move(packet));
     if (isLast && isCoded && stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO) // the last picture may stand for long
     {
@@ -170,24 +198,21 @@ HRESULT PacketReader::ReadAhead()
     return S_OK;
 }
 
-bool PacketReader::IsPicture(const AVStream& stream)
+// Matroska only tells when pictures are shown. What the library guesses of their order goes back and forth in a
+// slideshow.
+bool PacketReader::LacksOrder(const AVPacket& packet) const
 {
-    return stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO && !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC) &&
-           stream.discard != AVDISCARD_ALL;
+    return IsReordered(m_input->streams[packet.stream_index]->codecpar->codec_id) &&
+           av_match_name("matroska", m_input->iformat->name);
 }
 
-// Matroska only tells when pictures are shown. The library guesses from the first ones in which order they come, but
-// has found none where they lie far behind the sound.
-void PacketReader::FindOrder(size_t picture)
+// Then a picture's place is the time of the earliest that is still to come.
+void PacketReader::FindOrder()
 {
-    constexpr int MostReordered = 16;
-    AVPacket& packet = *m_ahead[picture];
-    const AVCodecParameters& parameters = *m_input->streams[packet.stream_index]->codecpar;
-    if (std::exchange(m_hasOrder, true) || !av_match_name("matroska", m_input->iformat->name) ||
-        parameters.format != AV_PIX_FMT_NONE || !IsReordered(parameters.codec_id))
+    AVPacket& packet = *m_ahead.front();
+    if (packet.pts == AV_NOPTS_VALUE || !LacksOrder(packet))
         return;
-    packet.dts = packet.pts;
-    size_t i = picture;
+    size_t i = 0;
     for (int later = 0; later < MostReordered;)
     {
         if (++i == m_ahead.size() && (m_bytesAhead >= MostBytesAhead || ReadAhead() != S_OK))
@@ -197,46 +222,6 @@ void PacketReader::FindOrder(size_t picture)
         packet.dts = std::min(packet.dts, m_ahead[i]->pts);
         ++later;
     }
-}
-
-// Encoders hold pictures back, so some muxers write the last ones far behind their sound: they come before it.
-size_t PacketReader::FindNext()
-{
-    const auto isPicture = [&](size_t i) { return IsPicture(*m_input->streams[m_ahead[i]->stream_index]); };
-    const std::span<AVStream* const> streams(m_input->streams, m_input->nb_streams);
-    if (isPicture(0))
-    {
-        FindOrder(0);
-        return 0;
-    }
-    const REFERENCE_TIME time = GetTime(*m_ahead.front());
-    if (!m_length || time <= m_latestPicture + LongGap ||
-        std::ranges::none_of(streams, [](const AVStream* stream) { return IsPicture(*stream); }))
-        return 0;
-    do
-    {
-        while (m_pictureless < m_ahead.size() && !isPicture(m_pictureless))
-            ++m_pictureless;
-    } while (m_pictureless == m_ahead.size() && m_bytesAhead < MostBytesAhead && ReadAhead() == S_OK);
-    if (m_pictureless == m_ahead.size())
-        return 0;
-    FindOrder(m_pictureless);
-    return GetTime(*m_ahead[m_pictureless]) < time ? m_pictureless : 0;
-}
-
-PacketPtr PacketReader::TakeNext()
-{
-    const size_t next = FindNext();
-    PacketPtr packet = std::move(m_ahead[next]);
-    m_ahead.erase(m_ahead.begin() + static_cast<ptrdiff_t>(next));
-    m_pictureless -= m_pictureless > next;
-    m_bytesAhead -= static_cast<size_t>(packet->size);
-    if (IsPicture(*m_input->streams[packet->stream_index]))
-    {
-        m_latestPicture = std::max(m_latestPicture, GetTime(*packet));
-        m_hasOrder = false;
-    }
-    return packet;
 }
 
 // In the order of the file, where that is known: pictures are shown in another one.
@@ -274,29 +259,46 @@ bool PacketReader::IsPause(const AVPacket& packet, REFERENCE_TIME time)
     }
     if (m_isCountedAnew)
         return false;
-    // Or they follow, and the stream doesn't turn back.
-    bool isAlone = true, isFollowed = false;
+    // Or they follow, unless they have ended, and the stream doesn't turn back. It may have been written early, for
+    // pictures that wait for others are.
+    bool isFollowed = false, isLeft = false;
+    int later = 0;
     size_t bytes = 0;
-    for (size_t i = 0; i < MostAhead && bytes < MostBytesAhead; ++i)
+    for (size_t i = 0; bytes < MostBytesAhead && (i < m_ahead.size() || ReadAhead() == S_OK); ++i)
     {
-        if (i == m_ahead.size() && ReadAhead() != S_OK)
-            break;
-        const AVPacket& later = *m_ahead[i];
-        const REFERENCE_TIME laterTime = GetTime(later);
-        bytes += static_cast<size_t>(later.size);
-        if (!IsSteady(later) || laterTime == NoMediaTime)
+        const AVPacket& next = *m_ahead[i];
+        const REFERENCE_TIME nextTime = GetTime(next);
+        bytes += CountBytes(next);
+        if (!IsSteady(next) || nextTime == NoMediaTime)
             continue;
-        if (later.stream_index != packet.stream_index)
+        if (next.stream_index != packet.stream_index)
         {
-            isAlone = false;
-            isFollowed |= laterTime >= time - LongGap;
+            isFollowed |= nextTime >= time - LongGap;
+            isLeft |= later >= MostEarly;
         }
-        else if (laterTime < time - Second)
+        else if (nextTime < time - Second)
             return false;
-        else if (laterTime > time + FarAhead)
+        else if (++later > MostEarly && nextTime > time + FarAhead)
             break;
     }
-    return isAlone || isFollowed;
+    return isFollowed || !isLeft;
+}
+
+// In a film's order those with later times follow soon, else its time was damaged.
+bool PacketReader::IsShownInTime(const AVPacket& picture)
+{
+    int later = 0;
+    for (size_t i = 0; later < MostReordered; ++i)
+    {
+        if (i == m_ahead.size() && (m_bytesAhead >= MostBytesAhead || ReadAhead() != S_OK))
+            return true;
+        if (m_ahead[i]->stream_index != picture.stream_index || m_ahead[i]->dts == AV_NOPTS_VALUE)
+            continue;
+        if (m_ahead[i]->dts >= picture.pts)
+            return true;
+        ++later;
+    }
+    return false;
 }
 
 // Times never go back within a part. The first stream that comes to another part tells where it goes on,
@@ -321,6 +323,9 @@ bool PacketReader::Mend(AVPacket& packet)
     const AVRational timeBase = m_input->streams[index]->time_base;
     if (IsEmpty(packet))
         return !stream.leap && ToMediaTime(packet.pts, timeBase) <= m_latest + LongestPause;
+    const bool isSound = m_input->streams[index]->codecpar->codec_type == AVMEDIA_TYPE_AUDIO;
+    if (isSound && ToMediaTime(packet.duration, timeBase) > LongGap) // with the pause behind it
+        packet.duration = 0;
     const REFERENCE_TIME told = GetTime(packet);
     if (IsSteady(packet) && told != NoMediaTime)
     {
@@ -333,7 +338,7 @@ bool PacketReader::Mend(AVPacket& packet)
             stream.leap = 0;
         if (stream.last != NoMediaTime && told + stream.leap < stream.last - longStepBack)
             FindPart(stream, told, due);
-        else if (told + stream.leap > due + longGap && !IsPause(packet, told + stream.leap))
+        else if (told + stream.leap > std::max(due, stream.end) + longGap && !IsPause(packet, told + stream.leap))
         {
             if (m_isCountedAnew)
                 FindPart(stream, told, due);
@@ -345,11 +350,16 @@ bool PacketReader::Mend(AVPacket& packet)
             packet.duration = 0;
         stream.last = time;
         m_latest = std::max(m_latest, time);
-        stream.length = std::clamp<REFERENCE_TIME>(ToMediaTime(packet.duration, timeBase), 0, longGap);
+        const REFERENCE_TIME length = std::max<REFERENCE_TIME>(0, ToMediaTime(packet.duration, timeBase));
+        stream.length = std::min(length, longGap);
+        stream.end = time + std::min(length, LongestPause);
     }
-    if (packet.pts != AV_NOPTS_VALUE && packet.dts != AV_NOPTS_VALUE &&
-        ToMediaTime(packet.pts, timeBase) - ToMediaTime(packet.dts, timeBase) > LongestPause)
-        packet.pts = AV_NOPTS_VALUE; // no picture waits that long for others
+    if (packet.pts != AV_NOPTS_VALUE && packet.dts != AV_NOPTS_VALUE)
+    {
+        const REFERENCE_TIME wait = ToMediaTime(packet.pts, timeBase) - ToMediaTime(packet.dts, timeBase);
+        if (wait > LongestPause || (wait > LongGap && !IsShownInTime(packet)))
+            packet.pts = AV_NOPTS_VALUE;
+    }
     const int64_t leap = FromMediaTime(stream.leap, timeBase);
     for (int64_t* const time : {&packet.pts, &packet.dts})
     {

@@ -2,11 +2,15 @@
 #pragma once
 
 #include "SteadyPackets.h"
+#include "StreamsInStep.h"
 
 #include <deque>
 
 namespace Media
 {
+// The one place that knows what goes on, what pauses, where another part begins and what is damaged. Everybody behind
+// it believes the times, and that streams come in step.
+//
 // Times count from where the earliest picture or sound starts. Recordings that were put together count anew in each
 // part: here the parts follow each other. A single damaged time, or a damaged table of them, doesn't stretch the film.
 class PacketReader
@@ -18,27 +22,29 @@ public:
     void Restart(REFERENCE_TIME position); // after a seek to that time, or to somewhere before it
     // After Restart, where the file has one stream and its reader guesses the time.
     void SetNextTime(REFERENCE_TIME time) { m_nextTime = time; }
-    // S_FALSE: the end. An empty packet of pictures tells that none comes before its time.
-    HRESULT Read(PacketPtr* packet);
+    // S_FALSE: the end. An empty packet tells that nothing of its stream comes before its time, one without a time that
+    // nothing comes any more.
+    HRESULT Read(PacketPtr* packet) { return m_streamsInStep.Read(*m_input.Context(), packet); }
 
     int64_t ToFileTime(REFERENCE_TIME time, AVRational timeBase) const; // as the file counts
 
 private:
     struct Stream
     {
-        REFERENCE_TIME last = NoMediaTime, length = 0; // of the latest packet
+        REFERENCE_TIME last = NoMediaTime, length = 0; // of the latest packet; no length is long
+        REFERENCE_TIME end = 0;                        // as that packet tells it
         REFERENCE_TIME leap = 0;                       // what the times of the present part lack
         REFERENCE_TIME leapBefore = 0;                 // and those of the part before it
     };
+    HRESULT ReadNext(PacketPtr* packet, REFERENCE_TIME* place);
     HRESULT ReadAhead();
-    static bool IsPicture(const AVStream& stream);
-    void FindOrder(size_t picture);
-    size_t FindNext();
-    PacketPtr TakeNext();
+    bool LacksOrder(const AVPacket& packet) const;
+    void FindOrder();
     REFERENCE_TIME GetTime(const AVPacket& packet) const;
     bool IsSteady(const AVPacket& packet) const;
     bool IsBehindAll(REFERENCE_TIME time) const;
     bool IsPause(const AVPacket& packet, REFERENCE_TIME time);
+    bool IsShownInTime(const AVPacket& picture);
     void FindPart(Stream& stream, REFERENCE_TIME told, REFERENCE_TIME due);
     bool Mend(AVPacket& packet);
 
@@ -58,8 +64,6 @@ private:
     std::vector<Stream> m_streams;
     std::deque<PacketPtr> m_ahead; // read already, to see how the film goes on
     size_t m_bytesAhead = 0;
-    size_t m_pictureless = 0; // so many of them, from the first on, have been found to be no pictures
-    bool m_hasOrder = false;  // the first picture behind them
-    REFERENCE_TIME m_latestPicture = 0;
+    StreamsInStep m_streamsInStep{[this](PacketPtr* packet, REFERENCE_TIME* place) { return ReadNext(packet, place); }};
 };
 } // namespace Media

@@ -15,11 +15,11 @@ namespace Media
 {
 namespace
 {
-constexpr REFERENCE_TIME LongGap = 20'000'000;
-constexpr size_t MostHeld = 4;
-// A picture that stands for longer is given out in parts.
-constexpr REFERENCE_TIME LongStill = 600'000'000;
+// Where it is known for no longer how long a picture stands, the next one or the end will tell.
+constexpr REFERENCE_TIME LongStill = 10'000'000;
 constexpr size_t LargestGroup = 8 << 20; // in bytes
+// Each thread holds a picture back, which may be minutes of a slideshow.
+constexpr AVRational SlowFilm{2, 1};
 
 // The depth that the stream names; lossy codecs have none.
 int GetBits(const AVCodecParameters& parameters)
@@ -53,8 +53,10 @@ StreamDecoder::StreamDecoder(const MediaStream& stream, Receiver deliver)
     m_codec->pkt_timebase = stream.timeBase; // for cutting what the encoder put in front and behind
     // Each thread holds pictures of its own, and what comes behind needs a processor too. Sound takes so little
     // time that more threads only wait for each other.
+    const AVRational rate = stream.averageRate.num > 0 ? stream.averageRate : stream.frameRate;
+    const bool isSlow = rate.num > 0 && av_cmp_q(rate, SlowFilm) < 0;
     m_codec->thread_count =
-        std::clamp(av_cpu_count() - 1, 1, stream.parameters->codec_type == AVMEDIA_TYPE_VIDEO ? 15 : 3);
+        isSlow ? 1 : std::clamp(av_cpu_count() - 1, 1, stream.parameters->codec_type == AVMEDIA_TYPE_VIDEO ? 15 : 3);
     m_memory.Serve(*m_codec);
     Check(avcodec_open2(m_codec.get(), codec, nullptr));
 }
@@ -62,8 +64,9 @@ StreamDecoder::StreamDecoder(const MediaStream& stream, Receiver deliver)
 HRESULT StreamDecoder::Put(MediaUnit unit)
 {
     m_hasData = true;
+    m_pause = unit.packet && IsEmpty(*unit.packet) ? unit.Start() : NoMediaTime;
     if (unit.packet && IsEmpty(*unit.packet))
-        return unit.Start() == NoMediaTime ? S_OK : OnPause(unit.Start());
+        return m_pause == NoMediaTime ? S_OK : OnPause();
     if (unit.Start() != NoMediaTime)
         m_latestPut = unit.Start();
     if (unit.frame)
@@ -78,7 +81,6 @@ HRESULT StreamDecoder::Put(MediaUnit unit)
 
 HRESULT StreamDecoder::End()
 {
-    m_isEnding = true;
     const HRESULT hr = Send(nullptr);
     return hr == S_OK ? GiveRest() : hr;
 }
@@ -162,6 +164,24 @@ HRESULT SoundDecoder::Give(FramePtr frame, AVRational timeBase)
     return m_deliver(std::move(frame), samples);
 }
 
+// Whoever waits for the sound gets silence.
+HRESULT SoundDecoder::OnPause()
+{
+    HRESULT hr = S_OK;
+    while (hr == S_OK && m_next != AV_NOPTS_VALUE)
+    {
+        const AVRational samples{1, m_rate};
+        const int64_t left = FromMediaTime(m_pause, samples) - m_next;
+        if (left <= 0)
+            break;
+        FramePtr silence = NewSilence(m_codec->sample_fmt, m_rate, m_codec->ch_layout,
+                                      static_cast<int>(std::min<int64_t>(left, m_rate)));
+        silence->pts = m_next;
+        hr = Give(std::move(silence), samples);
+    }
+    return hr;
+}
+
 // -------------------------------------------------------------------------------------------------------- pictures
 PictureDecoder::PictureDecoder(const MediaStream& stream, Receiver deliver, bool isUpright)
     : StreamDecoder(stream, std::move(deliver)), m_isUpright(isUpright), m_frameRate(stream.frameRate),
@@ -209,7 +229,7 @@ MediaStream PictureDecoder::GetOutput(const MediaStream& stream, bool isUpright)
 
 HRESULT PictureDecoder::Decode(const AVPacket& packet)
 {
-    const HRESULT hr = m_isDrained ? GoOn(packet) : S_OK;
+    const HRESULT hr = m_isDrained ? GoOn() : S_OK;
     if (hr != S_OK)
         return hr;
     Keep(packet);
@@ -223,30 +243,18 @@ void PictureDecoder::Keep(const AVPacket& packet)
     if (!m_groupBytes)
         m_group.clear();
     m_groupBytes += static_cast<size_t>(packet.size);
-    if (!CanDrain())
+    if (m_groupBytes > LargestGroup)
         m_group.clear();
     else if (PacketPtr& kept = m_group.emplace_back(av_packet_clone(&packet)); !kept)
         throw std::bad_alloc();
 }
 
-bool PictureDecoder::CanDrain() const
-{
-    return m_groupBytes <= LargestGroup;
-}
-
-HRESULT PictureDecoder::Drain()
-{
-    return std::exchange(m_isDrained, true) ? S_OK : Send(nullptr);
-}
-
-HRESULT PictureDecoder::GoOn(const AVPacket& next)
+HRESULT PictureDecoder::GoOn()
 {
     m_isDrained = false;
     avcodec_flush_buffers(m_codec.get());
-    HRESULT hr = S_OK;
-    if (next.flags & AV_PKT_FLAG_KEY)
-        return hr;
     m_given = m_latest;
+    HRESULT hr = S_OK;
     for (size_t i = 0; hr == S_OK && i < m_group.size(); ++i)
         hr = Send(m_group[i].get());
     return hr;
@@ -254,6 +262,9 @@ HRESULT PictureDecoder::GoOn(const AVPacket& next)
 
 HRESULT PictureDecoder::Give(FramePtr frame, AVRational timeBase)
 {
+    // Behind a pause, or the end of a range, others are missing before it.
+    if (m_pause != NoMediaTime && ToMediaTime(frame->pts, timeBase) >= m_pause)
+        return S_OK;
     if (frame->pts != AV_NOPTS_VALUE && frame->pts <= m_given) // decoded once more
         return S_OK;
     m_latest = std::max(m_latest, frame->pts);
@@ -262,33 +273,11 @@ HRESULT PictureDecoder::Give(FramePtr frame, AVRational timeBase)
         frame->pts = m_next == AV_NOPTS_VALUE ? FromMediaTime(m_fileStart, timeBase) : m_next;
     if (Duration(*frame) <= 0 && m_frameRate.num > 0 && m_frameRate.den > 0)
         Duration(*frame) = av_rescale_q(1, av_inv_q(m_frameRate), timeBase);
-    if (!m_held.empty() && frame->pts < m_held.front()->pts)
-    {
-        for (const FramePtr& held : m_held)
-            held->pts = std::exchange(m_next, m_next + Duration(*held));
-        const HRESULT hr = ShowHeld(timeBase);
-        if (hr != S_OK)
-            return hr;
-    }
-    else if (!m_held.empty() || (m_next != AV_NOPTS_VALUE && frame->pts > m_next + FromMediaTime(LongGap, timeBase)))
-    {
-        m_held.push_back(std::move(frame));
-        return m_held.size() < MostHeld ? S_OK : ShowHeld(timeBase);
-    }
     return Show(std::move(frame), timeBase);
-}
-
-HRESULT PictureDecoder::ShowHeld(AVRational timeBase)
-{
-    HRESULT hr = S_OK;
-    for (FramePtr& held : std::exchange(m_held, {}))
-        hr = hr == S_OK ? Show(std::move(held), timeBase) : hr;
-    return hr;
 }
 
 HRESULT PictureDecoder::Show(FramePtr frame, AVRational timeBase)
 {
-    m_heldBase = timeBase;
     m_next = frame->pts + Duration(*frame);
     if (m_ticks.num)
         EvenTimes(*frame, std::exchange(timeBase, m_ticks));
@@ -334,13 +323,10 @@ void PictureDecoder::EvenTimes(AVFrame& frame, AVRational timeBase)
 
 HRESULT PictureDecoder::GiveRest()
 {
-    HRESULT hr = ShowHeld(m_heldBase);
-    if (hr != S_OK)
-        return hr;
     // Damaged pieces are left out, but a film without any picture is none.
     if (!m_chain)
         return HasData() ? HRESULT_FROM_WIN32(ERROR_INVALID_DATA) : S_OK;
-    hr = m_chain->Put(nullptr, MediaTimeBase);
+    HRESULT hr = m_chain->Put(nullptr, MediaTimeBase);
     if (SUCCEEDED(hr))
         hr = GiveReady();
     if (hr != S_OK || !m_standing)
@@ -354,25 +340,22 @@ HRESULT PictureDecoder::GiveRest()
 }
 
 // A picture that stands for long is given out for the time up to here.
-HRESULT PictureDecoder::OnPause(REFERENCE_TIME until)
+HRESULT PictureDecoder::OnPause()
 {
-    m_pause = until;
-    if (m_latestPut == NoMediaTime || until - m_latestPut < LongStill || !CanDrain())
+    if (m_latestPut == NoMediaTime || m_pause - m_latestPut < LongStill || m_group.empty())
         return S_OK;
-    HRESULT hr = Drain();
-    if (hr == S_OK)
-        hr = ShowHeld(m_heldBase);
-    if (hr != S_OK || !m_standing || m_standing.Start() >= until)
+    const HRESULT hr = std::exchange(m_isDrained, true) ? S_OK : Send(nullptr);
+    if (hr != S_OK || !m_standing || m_standing.Start() >= m_pause)
         return hr;
     MediaUnit rest(FramePtr(av_frame_clone(m_standing.frame.get())), m_standing.timeBase);
     if (!rest)
         throw std::bad_alloc();
-    rest.frame->pts = FromMediaTime(until, rest.timeBase);
+    rest.frame->pts = FromMediaTime(m_pause, rest.timeBase);
     Duration(*m_standing.frame) = rest.frame->pts - m_standing.frame->pts;
-    hr = GiveStanding();
+    const HRESULT given = GiveStanding();
     m_standing = std::move(rest);
     m_isRest = true;
-    return hr;
+    return given;
 }
 
 HRESULT PictureDecoder::GiveStanding()
@@ -390,13 +373,7 @@ HRESULT PictureDecoder::GiveReady()
         av_frame_remove_side_data(picture.get(), AV_FRAME_DATA_DISPLAYMATRIX);
         MediaUnit next(std::move(picture), m_chain->TimeBase());
         if (m_standing && av_cmp_q(m_standing.timeBase, next.timeBase) == 0 && next.frame->pts > m_standing.frame->pts)
-        {
-            AVFrame& standing = *m_standing.frame;
-            int64_t end = next.frame->pts;
-            if (IsEnding() && m_pause != NoMediaTime) // behind a range pictures are missing
-                end = std::min(end, std::max(standing.pts + Duration(standing), FromMediaTime(m_pause, next.timeBase)));
-            Duration(standing) = end - standing.pts;
-        }
+            Duration(*m_standing.frame) = next.frame->pts - m_standing.frame->pts;
         const HRESULT hr = GiveStanding();
         if (hr != S_OK)
             return hr;

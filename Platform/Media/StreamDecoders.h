@@ -21,7 +21,7 @@ public:
     virtual ~StreamDecoder() = default;
     // When the file begins, in the times of the units: for streams that have none.
     void SetFileStart(REFERENCE_TIME time) { m_fileStart = time; }
-    // An empty packet tells that nothing comes before its time.
+    // An empty packet tells that nothing comes before its time: what stands or pauses until then is given out.
     HRESULT Put(MediaUnit unit);
     HRESULT End();
 
@@ -31,19 +31,19 @@ protected:
     HRESULT Send(const AVPacket* packet, bool* isRefused = nullptr);
     virtual HRESULT Give(FramePtr frame, AVRational timeBase) = 0;
     virtual HRESULT GiveRest() { return S_OK; }
-    virtual HRESULT OnPause(REFERENCE_TIME until) { return S_OK; }
+    virtual HRESULT OnPause() = 0;
     bool HasData() const { return m_hasData; }
-    bool IsEnding() const { return m_isEnding; } // what comes now was held back by the codec
 
     const MediaStream m_stream;
     const Receiver m_deliver;
     REFERENCE_TIME m_fileStart = 0;
     REFERENCE_TIME m_latestPut = NoMediaTime; // of the latest unit that had a time
+    REFERENCE_TIME m_pause = NoMediaTime;     // behind that unit nothing comes before this time
     PictureMemory m_memory;
     CodecPtr m_codec;
 
 private:
-    bool m_hasData = false, m_isEnding = false;
+    bool m_hasData = false;
 };
 
 class SoundDecoder : public StreamDecoder
@@ -55,6 +55,7 @@ public:
 private:
     HRESULT Decode(const AVPacket& packet) override;
     HRESULT Give(FramePtr frame, AVRational timeBase) override;
+    HRESULT OnPause() override;
 
     int m_rate = 0;
     int64_t m_next = AV_NOPTS_VALUE; // time of the sample that should come next
@@ -71,13 +72,9 @@ private:
     HRESULT Decode(const AVPacket& packet) override;
     HRESULT Give(FramePtr frame, AVRational timeBase) override;
     HRESULT GiveRest() override;
-    HRESULT OnPause(REFERENCE_TIME until) override;
-    // Gives what the codec holds, though more will come.
-    HRESULT Drain();
-    bool CanDrain() const;
+    HRESULT OnPause() override;
     void Keep(const AVPacket& packet);
-    HRESULT GoOn(const AVPacket& next);
-    HRESULT ShowHeld(AVRational timeBase);
+    HRESULT GoOn();
     HRESULT Show(FramePtr frame, AVRational timeBase);
     void EvenTimes(AVFrame& frame, AVRational timeBase);
     HRESULT GiveReady();
@@ -91,17 +88,13 @@ private:
     AVRational m_ticks{0, 1};                       // of the times given out; 0: the rate isn't known
     int64_t m_field = 0;                            // half a picture, in ticks
     int64_t m_latestShown = AV_NOPTS_VALUE;         // time of the latest one shown, in ticks
-    MediaUnit m_standing;                 // the latest one that is ready: the next one tells how long it stands
-    bool m_isRest = false;                // part of it was given out
-    REFERENCE_TIME m_pause = NoMediaTime; // up to there nothing comes behind it
+    MediaUnit m_standing;  // the latest one that is ready: the next one tells how long it stands
+    bool m_isRest = false; // part of it was given out
     // What came since the latest keyframe: with it the codec goes on where it was drained.
     std::vector<PacketPtr> m_group;
     size_t m_groupBytes = 0;
     bool m_isDrained = false;
     int64_t m_latest = AV_NOPTS_VALUE; // time of the latest frame
     int64_t m_given = AV_NOPTS_VALUE;  // up to there frames come a second time
-    // Far behind the one before: when the next ones turn back, their times were damaged.
-    std::vector<FramePtr> m_held;
-    AVRational m_heldBase = MediaTimeBase;
 };
 } // namespace Media

@@ -18,16 +18,23 @@ struct EncoderRow
     CLSID clsid;
     const wchar_t* name;
     PictureCodec codec;
-    const char *group, *beside; // of its settings
+    const char *group, *beside;  // of its settings
+    REFERENCE_TIME longestStill; // a picture that stands for longer comes again and again; 0: none does
 };
 constexpr EncoderRow Encoders[] = {
     {KavoDigital::CLSID_KavoDigital_AVCSharedEnc,
      L"Kavo AVC Software Encoder",
      {"avc", AV_CODEC_ID_H264, "avc"},
      "avcenc",
-     "avcenc.0"},
+     "avcenc.0",
+     5'000'000},
     // The only kind of short-header MPEG-4 that Flash files know.
-    {KavoDigital::CLSID_KavoDigital_MPEG4Enc, L"MPEG4 Encoder", {"h263", AV_CODEC_ID_FLV1, "mpeg4"}, "mpeg4enc", ""},
+    {KavoDigital::CLSID_KavoDigital_MPEG4Enc,
+     L"MPEG4 Encoder",
+     {"h263", AV_CODEC_ID_FLV1, "mpeg4"},
+     "mpeg4enc",
+     "",
+     0},
 };
 
 class EncoderFilter : public Media::With<Media::PictureEncoderFilter, ParamSetHolder>
@@ -72,6 +79,21 @@ protected:
             SetOutputParameters(*parameters);
             return S_OK;
         });
+    }
+    // Who joins a stream waits for the next picture, and encoders share out their bits badly over long steps.
+    HRESULT OnPicture(FramePtr picture, AVRational timeBase) override
+    {
+        const int64_t step = FromMediaTime(m_row.longestStill, timeBase);
+        int64_t& length = Media::Duration(*picture);
+        HRESULT hr = S_OK;
+        for (int64_t left = length - step; hr == S_OK && step && left > 0; left -= step)
+        {
+            length = step;
+            hr = Encode(picture.get(), timeBase);
+            picture->pts += step;
+            length = left;
+        }
+        return hr == S_OK ? Encode(picture.get(), timeBase) : hr;
     }
 
 private:

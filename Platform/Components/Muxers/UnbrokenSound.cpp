@@ -8,8 +8,8 @@ namespace
 {
 // A sound that is off by more is put right, so that it stays with the picture.
 constexpr REFERENCE_TIME LargestSlip = 200'000;
-// Pictures from another source filter are held back sooner, so so much lead means that there is no sound.
-constexpr REFERENCE_TIME LongestWait = 80'000'000;
+// Pictures may lead by so much where there is sound.
+constexpr REFERENCE_TIME LongestLead = 80'000'000;
 // A sound that ends less before the pictures stays as it is.
 constexpr REFERENCE_TIME LongestOpenEnd = 10'000'000;
 
@@ -59,10 +59,12 @@ HRESULT UnbrokenSound::Put(PacketPtr packet, AVRational timeBase)
     return hr == S_OK ? WriteNext(std::move(packet), std::max<int64_t>(frames, 1) * m_frameSize) : hr;
 }
 
-HRESULT UnbrokenSound::KeepUpWith(REFERENCE_TIME pictures)
+HRESULT UnbrokenSound::KeepUpWith(REFERENCE_TIME pictures, bool isOverdue)
 {
     m_isOnlySilence |= m_hasEnded && pictures - ToMediaTime(m_next, m_timeBase) > LongestOpenEnd;
-    const REFERENCE_TIME until = m_isOnlySilence ? pictures : pictures - LongestWait;
+    if (!m_isOnlySilence && !isOverdue)
+        return S_OK;
+    const REFERENCE_TIME until = m_isOnlySilence ? pictures : pictures - LongestLead;
     return WriteSilence((FromMediaTime(until, m_timeBase) - m_next) / m_frameSize);
 }
 

@@ -18,8 +18,8 @@ public:
 
     HRESULT Put(PacketPtr packet, AVRational timeBase);
     void End() { m_hasEnded = true; }
-    // Tells how far the pictures are: sound that stays far behind isn't waited for.
-    HRESULT KeepUpWith(REFERENCE_TIME pictures);
+    // Tells how far the pictures are, and whether they can wait no longer: then sound that is far behind isn't there.
+    HRESULT KeepUpWith(REFERENCE_TIME pictures, bool isOverdue = false);
 
 private:
     HRESULT WriteNext(PacketPtr packet, int64_t samples);

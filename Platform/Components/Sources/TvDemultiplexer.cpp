@@ -144,6 +144,8 @@ protected:
         if (FAILED(hr))
             return hr;
         m_broadcast->EndBeginning();
+        for (AVStream* const stream : std::span(m_input->streams, m_input->nb_streams))
+            stream->discard = stream == m_video || stream == m_audio ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
         m_packets.Open();
         hr = AddOutput(L"Video", Describe(*m_video));
         return SUCCEEDED(hr) ? AddOutput(L"Audio", Describe(*m_audio)) : hr;
@@ -164,6 +166,8 @@ protected:
             const HRESULT hr = TakePacket(&packet);
             if (hr != S_OK)
                 return FAILED(m_broadcast->Result()) ? m_broadcast->Result() : hr;
+            if (IsEmpty(*packet) && !m_origin)
+                continue;
             const bool isPicture = packet->stream_index == m_video->index;
             if ((!isPicture && packet->stream_index != m_audio->index) || (!m_origin && !Begins(packet)))
                 continue;

@@ -31,8 +31,9 @@ struct MediaFiles : testing::Test
         std::vector<Unit> units;
         MediaUnit unit;
         for (unsigned stream = 0; file.Read(&stream, &unit) == S_OK;)
-            units.emplace_back(stream, unit.Start(), unit.End(),
-                               std::string(unit.packet->data, unit.packet->data + unit.packet->size));
+            if (unit && !IsEmpty(*unit.packet)) // else it tells how a stream goes on
+                units.emplace_back(stream, unit.Start(), unit.End(),
+                                   std::string(unit.packet->data, unit.packet->data + unit.packet->size));
         return units;
     }
     MediaFolder folder;

@@ -278,9 +278,9 @@ TEST_F(UntidySources, GoOnBehindAPictureThatStoodForMoreThanAMinute)
         "pause.mp4", Numbered(72) + "-f lavfi -i sine=d=72 -vf \"select='lt(t,2)+gte(t,70)'\" -fps_mode vfr "
                                     "-bf 0 -x264-params scenecut=0");
     const std::vector<long> numbers = NumbersOf(Film(ToFilm(source)));
-    ASSERT_EQ(numbers.size(), 101u) << "the standing one comes twice";
+    ASSERT_EQ(numbers.size(), 100u);
     for (long i = 0; i < 50; ++i)
-        EXPECT_EQ(numbers[static_cast<size_t>(51 + i)], i);
+        EXPECT_EQ(numbers[static_cast<size_t>(50 + i)], i);
 }
 
 // The picture that is decoded first is shown last: of those in between a range may have none.
@@ -358,7 +358,7 @@ TEST_F(UntidySources, AreWholeAndBeginAtOnceAsSlideshowsOfAnyBitrate)
 TEST_F(UntidySources, HaveThePicturesThatLieFarBehindTheirSound)
 {
     const std::string film = folder.Make("film.mkv", "-f lavfi -i testsrc2=s=64x48:r=25:d=5 -f lavfi -i sine=d=120");
-    EXPECT_EQ(Film(ToFilm(film)).pictures.size(), 126u) << "the last one comes twice";
+    EXPECT_EQ(Film(ToFilm(film)).pictures.size(), 125u);
     EXPECT_EQ(Film(ToFilm(film, 50, 70)).pictures.size(), 1u) << "the last one is still seen there";
 
     const std::string slides =
