@@ -1,6 +1,7 @@
 #include "FileMuxer.h"
 
 #include "Containers.h"
+#include "PictureEncoder.h"
 
 #include <algorithm>
 #include <limits>
@@ -11,7 +12,7 @@ namespace
 {
 // So much waits for a stream that is behind. One that comes later still has lost its place.
 constexpr size_t MostWaiting = 32 << 20;
-// The next picture is sent before the one that stands for long has ended, but by no more.
+// Behind a picture that stands for long, the next one is sent at most so early.
 constexpr REFERENCE_TIME LongestPreview = 10'000'000;
 
 // Languages that have two codes.
@@ -266,7 +267,8 @@ HRESULT FileMuxer::Write(int stream, PacketPtr packet, AVRational timeBase)
     {
         const REFERENCE_TIME end = ToMediaTime(packet->pts + packet->duration, m_context->streams[stream]->time_base);
         m_end = std::max(m_end, end);
-        m_tracks[static_cast<size_t>(stream)].until = end - LongestPreview;
+        const REFERENCE_TIME length = ToMediaTime(packet->duration, m_context->streams[stream]->time_base);
+        m_tracks[static_cast<size_t>(stream)].until = length >= LongStill ? end - LongestPreview : NoMediaTime;
     }
     if (m_tracks.size() < 2)
         return Keep(av_write_frame(m_context.get(), packet.get()));

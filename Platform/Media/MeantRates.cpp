@@ -12,8 +12,8 @@ namespace
 constexpr AVRational UsualRates[] = {{10, 1},       {12, 1}, {25, 2},       {15, 1},       {20, 1},
                                      {24000, 1001}, {24, 1}, {25, 1},       {30000, 1001}, {30, 1},
                                      {48, 1},       {50, 1}, {60000, 1001}, {60, 1},       {120, 1}};
-constexpr int FewestPictures = 20, MostPictures = 300; // to be looked at
-constexpr double SlowestRate = 5, HighestRate = 240;   // slideshows have none, and neither have damaged times
+constexpr int FewestPictures = 20, MostPictures = 300, MostPackets = 20'000; // to be looked at
+constexpr double SlowestRate = 5, HighestRate = 240; // slideshows have none, and neither have damaged times
 
 AVRational FindUsualRate(double rate, double tolerance)
 {
@@ -29,15 +29,19 @@ bool IsFilm(const AVStream& stream)
 
 bool IsUncertain(const AVStream& stream, double rate)
 {
+    if (rate <= SlowestRate) // a slideshow, or a film that pauses
+        return stream.r_frame_rate.den > 0 && av_q2d(stream.r_frame_rate) > rate * 1.05;
     const bool isTooSlow = stream.avg_frame_rate.den > 0 && av_q2d(stream.avg_frame_rate) > 1.05 * rate;
-    return rate > SlowestRate && (isTooSlow || !FindUsualRate(rate, 0.001).num);
+    return isTooSlow || !FindUsualRate(rate, 0.001).num;
 }
 
 // The times from one picture to the next, the shortest first.
 std::vector<int64_t> ReadSteps(Input& file, int index)
 {
     std::vector<int64_t> times;
-    for (PacketPtr packet = NewPacket(); times.size() < MostPictures && file.Read(packet.get()) == S_OK;
+    int packets = 0;
+    for (PacketPtr packet = NewPacket();
+         times.size() < MostPictures && ++packets < MostPackets && file.Read(packet.get()) == S_OK;
          av_packet_unref(packet.get()))
     {
         if (packet->stream_index == index && packet->pts != AV_NOPTS_VALUE)
@@ -78,6 +82,8 @@ void FindMeantRates(Input& file, IByteReader* reader, REFCLSID component)
             continue;
         const bool isRounded = steps.back() - steps.front() == 1; // an even rate, in ticks that don't fit it
         const double rate = 1 / (GetUsualStep(steps) * av_q2d(stream->time_base));
+        if (rate <= SlowestRate)
+            continue;
         if (const AVRational meant = FindUsualRate(rate, isRounded ? 0.002 : 0.05); meant.num)
             stream->r_frame_rate = meant;
         else if (!isRounded && rate < HighestRate) // every picture has a place then

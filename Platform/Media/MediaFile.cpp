@@ -385,6 +385,9 @@ unsigned MediaFile::FindPictures() const
 // Some muxers mark every picture as a keyframe. False: it needs others.
 static bool StandsAlone(const AVCodecParameters& parameters, const AVPacket& picture)
 {
+    constexpr uint8_t LongHeader = 0x1C, NeedsOthers = 0x02; // of H.263, whose parser can't tell
+    if (parameters.codec_id == AV_CODEC_ID_H263 && picture.size > 4 && (picture.data[4] & LongHeader) != LongHeader)
+        return !(picture.data[4] & NeedsOthers);
     const auto close = [](AVCodecParserContext* parser) { av_parser_close(parser); };
     const std::unique_ptr<AVCodecParserContext, decltype(close)> parser(av_parser_init(parameters.codec_id));
     const CodecPtr codec = NewCodec(avcodec_find_decoder(parameters.codec_id));

@@ -76,7 +76,6 @@ const CodecRow* FindRow(AVCodecID codec)
 }
 
 constexpr int64_t FinestTick = 90000;
-constexpr REFERENCE_TIME LongStill = 20'000'000;
 constexpr AVRational SlowestRate{1, 1}; // some refuse a picture that has the bits of more than a second
 
 // Times fall on whole ticks at a known rate, and other times are near enough to one.

@@ -36,6 +36,9 @@ struct PictureEncoderSettings
     std::wstring statistics; // the file between them
 };
 
+// Whatever else encoders hold back: a picture that stands for so long comes out before the next one goes in.
+inline constexpr REFERENCE_TIME LongStill = 20'000'000;
+
 // Put a picture, then take packets until there is none. One thread at a time.
 using HeaderFilterPtr = std::unique_ptr<AVBSFContext, LibraryDeleter<av_bsf_free>>;
 

@@ -262,13 +262,19 @@ TEST_F(UntidySources, HaveAPictureForEveryMomentThoughItStandsForLong)
 
 TEST_F(UntidySources, GiveWholePicturesInARangeThoughAllAreMarkedAsKeyframes)
 {
-    std::string film = ReadBytes(folder.Make(
-        "marked.mp4", Numbered(4) + "-f lavfi -i sine=d=4 -c:v libx265 -x265-params scenecut=0:log-level=none"));
-    film.replace(film.find("stss"), 4, "free"); // the list of the real ones
-    const std::vector<long> numbers = NumbersOf(Film(ToFilm(folder.Write("unmarked.mp4", film), 1)));
-    ASSERT_EQ(numbers.size(), 75u);
-    EXPECT_EQ(numbers[0], 25);
-    EXPECT_EQ(numbers[24], 49);
+    for (const std::string& source :
+         {folder.Make("marked.mp4", Numbered(4) + "-f lavfi -i sine=d=4 -c:v libx265 -x265-params "
+                                                  "scenecut=0:log-level=none"),
+          folder.Make("phone.3gp", Numbered(4) + "-f lavfi -i sine=d=4 -s 176x144 -c:v h263 -g 40 -c:a aac")})
+    {
+        std::string film = ReadBytes(source);
+        if (const size_t list = film.find("stss"); list != film.npos) // of the real ones
+            film.replace(list, 4, "free");
+        const std::vector<long> numbers = NumbersOf(Film(ToFilm(folder.Write("unmarked.mp4", film), 1)));
+        ASSERT_EQ(numbers.size(), 75u) << source;
+        EXPECT_EQ(numbers[0], 25) << source;
+        EXPECT_EQ(numbers[24], 49) << source;
+    }
 }
 
 TEST_F(UntidySources, GoOnBehindAPictureThatStoodForMoreThanAMinute)
