@@ -51,7 +51,9 @@ SourceFacts ReadSourceFacts(const std::wstring& uri)
         CComBSTR container;
         general->GetDouble(CComBSTR(L"KMDS.MetaData.DurationPrecise"), &facts.seconds);
         general->GetString(CComBSTR(L"KMDS.MetaData.ContainerFormat"), &container);
-        facts.guessesLength = container == L"AAC_ADTS";
+        LONG isTrue = 0;
+        facts.tellsLength = SUCCEEDED(general->GetLong(CComBSTR(L"KMDS.MetaData.TellsLength"), &isTrue));
+        facts.isCutOff = SUCCEEDED(general->GetLong(CComBSTR(L"KMDS.MetaData.IsCutOff"), &isTrue));
         facts.isMedia = container.Length() > 0;
         if (CComBSTR unread; SUCCEEDED(general->GetString(CComBSTR(L"KMDS.MetaData.UnreadSubtitles"), &unread)))
             facts.subtitles.emplace_back(unread.Text());

@@ -208,6 +208,29 @@ std::vector<ByteRange> FindLargeCovers(IByteReader* bytes)
     return covers;
 }
 
+std::vector<ByteRange> FindToldSize(IByteReader* bytes)
+{
+    constexpr int64_t AsfHeaderSize = 30, ObjectHeaderSize = 24, FileSize = 40;
+    constexpr int MostObjects = 100;
+    constexpr std::string_view AsfHeader{"\x30\x26\xB2\x75\x8E\x66\xCF\x11\xA6\xD9\x00\xAA\x00\x62\xCE\x6C", 16},
+        FileProperties{"\xA1\xDC\xAB\x8C\x47\xA9\xCF\x11\x8E\xE4\x00\xC0\x0C\x20\x53\x65", 16};
+    const std::string head = ReadBytes(bytes, 0, 16);
+    if (head.starts_with("RIFF") && head.substr(8, 3) == "AVI")
+        return {{4, 8}};
+    int64_t position = AsfHeaderSize;
+    for (int i = 0; i < MostObjects && head == AsfHeader; ++i)
+    {
+        const std::string object = ReadBytes(bytes, position, ObjectHeaderSize);
+        if (object.starts_with(FileProperties))
+            return {{position + FileSize, position + FileSize + 8}};
+        const int64_t size = object.size() < ObjectHeaderSize ? 0 : AV_RL32(object.data() + 16);
+        if (size < ObjectHeaderSize)
+            break;
+        position += size;
+    }
+    return {};
+}
+
 std::vector<ByteRange> FindTracksWithoutNumber(IByteReader* bytes)
 {
     constexpr int64_t NameSize = 4, HeaderSize = 8, LongHeaderSize = 16;

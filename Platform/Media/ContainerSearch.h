@@ -19,6 +19,10 @@ std::vector<ByteRange> FindOverfullTags(IByteReader* bytes);
 // Those covers of a FLAC file that are too many to be kept in memory, as they are for each who opens it.
 std::vector<ByteRange> FindLargeCovers(IByteReader* bytes);
 
+// Where an AVI or ASF file tells its own size. The library takes the film's length for wrong when the size is, as after
+// a broken download or behind a tag editor.
+std::vector<ByteRange> FindToldSize(IByteReader* bytes);
+
 // The names of those tracks of an MP4 file whose number is damaged. Where the film is in fragments, the library would
 // count to a thousand million for each.
 std::vector<ByteRange> FindTracksWithoutNumber(IByteReader* bytes);

@@ -260,6 +260,7 @@ HRESULT Input::Open(IByteReader* reader, REFCLSID component)
     std::vector<ByteRange> hidden = FindOverfullTags(reader);
     m_hasOverfullTags = !hidden.empty();
     std::ranges::move(FindLargeCovers(reader), std::back_inserter(hidden));
+    std::ranges::move(FindToldSize(reader), std::back_inserter(hidden));
     std::ranges::move(FindTracksWithoutNumber(reader), std::back_inserter(hidden));
     m_io = OpenReaderIo(reader, std::move(hidden));
     const FoundContainer container = SearchContainer(m_io.get(), reader);

@@ -56,6 +56,8 @@ struct MediaFacts
     std::wstring container; // "MPEG4", "WAVE", …; empty: unknown, as for single pictures
     LONGLONG duration = 0;  // 100 ns; 0: unknown
     bool isDurationGuess = false;
+    bool tellsLength = false; // so that a copy that ends earlier lacks something
+    bool isCutOff = false;    // it ends early, and nothing tells how long it was
     std::vector<StreamFacts> streams;
     std::wstring unreadSubtitles; // the formats of those that aren't among the streams, or empty
     std::vector<ChapterFacts> chapters;
