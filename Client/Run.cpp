@@ -79,9 +79,26 @@ bool IsDisc(const std::filesystem::path& source)
            (std::string_view(mark + 1, 5) == "CD001" || std::string_view(mark + 1, 5) == "BEA01");
 }
 
+// Why a web address can't be opened: the platform has a result for each answer of a server.
+std::wstring GetAnswerText(HRESULT opened)
+{
+    constexpr std::pair<ULONG, const wchar_t*> Answers[] = {
+        {0x80190190, L"the server answers 400, Bad Request"},
+        {0x80190191, L"the server answers 401, Unauthorized"},
+        {0x80190193, L"the server answers 403, Forbidden"},
+        {0x80190194, L"the server answers 404, Not Found"},
+        {0x80190004, L"the server refuses it"},
+        {0x80190005, L"the server has a fault, try again later"},
+    };
+    const auto* row = std::ranges::find(Answers, static_cast<ULONG>(opened), &std::pair<ULONG, const wchar_t*>::first);
+    return row == std::end(Answers) ? L"the address can't be opened" : row->second;
+}
+
 // What reads a source that the file transcoder refuses.
 std::wstring GetRefusalText(const std::filesystem::path& source, const SourceFacts& facts)
 {
+    if (FAILED(facts.opened) && source.native().find("://") != std::string::npos)
+        return GetAnswerText(facts.opened);
     if (facts.isPhoto)
         return L"a photo; the example Stream in the project's sources converts photos";
     if (_wcsicmp(WideFromUtf8(source.extension().native()).c_str(), L".cue") == 0)

@@ -6,7 +6,7 @@
 
 namespace
 {
-CComPtr<IKMDSObjectMetaData> Extract(const std::wstring& uri)
+CComPtr<IKMDSObjectMetaData> Extract(const std::wstring& uri, HRESULT* opened)
 {
     CComPtr<IKMDSUriAccessFactory> access;
     CComVariant accessor;
@@ -18,7 +18,7 @@ CComPtr<IKMDSObjectMetaData> Extract(const std::wstring& uri)
     const bool isRead = SUCCEEDED(access.CoCreateInstance(CLSID_KMDSUriAccessFactory)) &&
                         SUCCEEDED(access->OpenUriAs(CComBSTR(uri), CComBSTR(KMDS_ACCESSOR_CREATE_STREAM), &accessor)) &&
                         SUCCEEDED(CComUtils::CopyVariantToComPointer(&accessor, &opener)) &&
-                        SUCCEEDED(opener->CreateStream(&stream)) &&
+                        SUCCEEDED(*opened = opener->CreateStream(&stream)) &&
                         SUCCEEDED(factory.CoCreateInstance(CLSID_KMDSObjectMetaDataFactory)) &&
                         SUCCEEDED(factory->CreateObjectMetaData(&data)) &&
                         SUCCEEDED(extractor.CoCreateInstance(CLSID_KMDSMetaDataExtractor)) &&
@@ -42,7 +42,7 @@ LONG ReadLines(IKMCFPropertyHolder* stream)
 SourceFacts ReadSourceFacts(const std::wstring& uri)
 {
     SourceFacts facts;
-    const CComPtr<IKMDSObjectMetaData> data = Extract(uri);
+    const CComPtr<IKMDSObjectMetaData> data = Extract(uri, &facts.opened);
     CComPtr<IKMCFPropertyHolder> holder;
     if (!data || FAILED(data->GetGeneralMetaData(&holder)))
         return facts;

@@ -9,6 +9,7 @@
 // 0: unknown.
 struct SourceFacts
 {
+    HRESULT opened = S_OK; // what came of opening it
     double seconds = 0;
     std::vector<double> pictureSeconds, soundSeconds;     // of each stream
     bool tellsLength = false;                             // so that what is missing at its end can be told
