@@ -96,25 +96,6 @@ std::vector<FlacBlock> FindFlacBlocks(IByteReader* bytes)
     return blocks;
 }
 
-// The library compares each text of a FLAC file with all others.
-std::vector<ByteRange> FindOverfullTexts(IByteReader* bytes)
-{
-    constexpr int Texts = 4;
-    constexpr uint32_t MostTexts = 10'000;
-    std::vector<ByteRange> overfull;
-    for (const FlacBlock& block : FindFlacBlocks(bytes))
-    {
-        if (block.kind != Texts)
-            continue;
-        const std::string writer = ReadBytes(bytes, block.begin, 4);
-        const std::string count =
-            writer.size() < 4 ? writer : ReadBytes(bytes, block.begin + 4 + AV_RL32(writer.data()), 4);
-        if (count.size() == 4 && AV_RL32(count.data()) > MostTexts)
-            overfull.push_back(block);
-    }
-    return overfull;
-}
-
 bool HasTrackNumber(std::string_view track)
 {
     constexpr size_t HeaderSize = 8;
@@ -176,19 +157,42 @@ FoundContainer SearchContainer(AVIOContext* io, IByteReader* bytes)
 
 std::vector<ByteRange> FindOverfullTags(IByteReader* bytes)
 {
-    std::vector<ByteRange> tags = FindTags(bytes);
+    std::vector<ByteRange> tags = FindTags(bytes), overfull;
     if (tags.empty())
         tags = FindTagsInChunks(bytes);
     LONGLONG length = 0;
     bytes->GetLength(&length);
-    size_t count = 0;
-    std::erase_if(tags, [&](const ByteRange& tag) {
-        const int64_t size = std::min<int64_t>(tag.end, length) - tag.begin;
-        return ++count <= MostTags &&
-               !IsOverfullTag(ReadBytes(bytes, tag.begin, static_cast<ULONG>(std::max<int64_t>(0, size))));
-    });
-    std::ranges::move(FindOverfullTexts(bytes), std::back_inserter(tags));
-    return tags;
+    for (size_t i = 0; i < tags.size(); ++i)
+    {
+        const auto [begin, end] = tags[i];
+        if (i >= MostTags)
+        {
+            overfull.push_back(tags[i]);
+            continue;
+        }
+        const auto size = static_cast<ULONG>(std::max<int64_t>(0, std::min<int64_t>(end, length) - begin));
+        for (const ByteRange& part : FindOverfullParts(ReadBytes(bytes, begin, size)))
+            overfull.push_back({begin + part.begin, begin + part.end});
+    }
+    return overfull;
+}
+
+std::vector<ByteRange> FindOverfullTexts(IByteReader* bytes)
+{
+    constexpr int Texts = 4;
+    constexpr uint32_t MostTexts = 10'000;
+    std::vector<ByteRange> overfull;
+    for (const FlacBlock& block : FindFlacBlocks(bytes))
+    {
+        if (block.kind != Texts)
+            continue;
+        const std::string writer = ReadBytes(bytes, block.begin, 4);
+        const std::string count =
+            writer.size() < 4 ? writer : ReadBytes(bytes, block.begin + 4 + AV_RL32(writer.data()), 4);
+        if (count.size() == 4 && AV_RL32(count.data()) > MostTexts)
+            overfull.push_back(block);
+    }
+    return overfull;
 }
 
 std::vector<ByteRange> FindLargeCovers(IByteReader* bytes)

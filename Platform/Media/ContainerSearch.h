@@ -13,8 +13,11 @@ struct FoundContainer
 // Also looks behind large tags and junk. io reads the same bytes, stands at their beginning, and stays there.
 FoundContainer SearchContainer(AVIOContext* io, IByteReader* bytes);
 
-// The content of those ID3 tags that hold more than anybody needs.
+// What holds more than anybody needs of the ID3 tags.
 std::vector<ByteRange> FindOverfullTags(IByteReader* bytes);
+
+// The texts of a FLAC file that are so many that the library, which compares each with all others, takes minutes.
+std::vector<ByteRange> FindOverfullTexts(IByteReader* bytes);
 
 // Those covers of a FLAC file that are too many to be kept in memory, as they are for each who opens it.
 std::vector<ByteRange> FindLargeCovers(IByteReader* bytes);

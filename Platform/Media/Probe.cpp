@@ -257,7 +257,8 @@ PictureFacts DescribePicture(const AVStream& stream)
     const AVCodecID codec = stream.codecpar->codec_id;
     picture.mimeType = codec == AV_CODEC_ID_MJPEG ? L"image/jpeg" : L"image/" + WideFromUtf8(avcodec_get_name(codec));
     picture.description = GetText(stream.metadata, "title");
-    picture.data.assign(stream.attached_pic.data, stream.attached_pic.data + stream.attached_pic.size);
+    const BYTE* const begin = stream.attached_pic.data;
+    picture.data = std::make_shared<std::vector<BYTE>>(begin, begin + stream.attached_pic.size);
     return picture;
 }
 
@@ -548,7 +549,7 @@ MediaFacts DescribeMedia(const Input& input)
     facts.isCutOff = IsCutOff(input);
     facts.tellsLength = !facts.isCutOff && (input->duration_estimation_method == AVFMT_DURATION_FROM_STREAM ||
                                             (input->nb_streams && GetSignalledDuration(input, *input->streams[0])));
-    facts.hasEndlessTexts = input.HasOverfullTags();
+    facts.hasEndlessTexts = input.HasOverfullTexts();
     TakeTags(input->metadata, facts);
     for (unsigned i = 0; i < input->nb_streams; ++i)
     {

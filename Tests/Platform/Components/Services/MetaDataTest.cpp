@@ -406,10 +406,12 @@ TEST_F(MetaDataLibrary, LeavesOutOverfullTags)
     for (int i = 0; i < 20'000; ++i)
         texts += "TIT2" + Number(2, 7) + std::string("\0\0\0x", 4);
 
+    const std::string artist = "TPE1" + Number(5, 7) + std::string("\0\0\3Beth", 7);
+
     folder.Make("a.mp3", std::string(Tone) + "-id3v2_version 0 -write_id3v1 0");
     folder.Make("a.wav", Tone);
     folder.Make("a.aiff", Tone);
-    for (const std::string& frames : {title, chapters, texts})
+    for (const auto& [frames, kept] : {std::pair{title + artist, L"Beth"}, {chapters + artist, L""}, {texts, L""}})
     {
         const std::string tag = std::string("ID3\4\0\0", 6) + Number(frames.size(), 7) + frames;
         for (const char* const name : {"a.mp3", "a.aiff", "a.wav"})
@@ -422,6 +424,11 @@ TEST_F(MetaDataLibrary, LeavesOutOverfullTags)
             Read(std::string("b") + name, &data);
             EXPECT_EQ(data.streams.size(), 1u) << name;
             EXPECT_EQ(data.general.Get<std::wstring>(L"KMDS.MetaData.Title"), L"") << name;
+            EXPECT_EQ(data.general.Get<std::wstring>(L"KMDS.MetaData.Creator"), kept) << name;
+            // Written anew, the tag would lack what is left out.
+            data.general.SetString(L"KMDS.MetaData.Album", L"new");
+            EXPECT_LT(handler->WriteToFile(folder.WidePath(std::string("b") + name).c_str(), &data), 0) << name;
+            EXPECT_TRUE(ReadBytes(path) == bytes) << name;
         }
     }
 }
