@@ -79,9 +79,26 @@ bool IsDisc(const std::filesystem::path& source)
            (std::string_view(mark + 1, 5) == "CD001" || std::string_view(mark + 1, 5) == "BEA01");
 }
 
+// Why a web address can't be opened: the platform has a result for each answer of a server.
+std::wstring GetAnswerText(HRESULT opened)
+{
+    constexpr std::pair<ULONG, const wchar_t*> Answers[] = {
+        {0x80190190, L"the server answers 400, Bad Request"},
+        {0x80190191, L"the server answers 401, Unauthorized"},
+        {0x80190193, L"the server answers 403, Forbidden"},
+        {0x80190194, L"the server answers 404, Not Found"},
+        {0x80190004, L"the server refuses it"},
+        {0x80190005, L"the server has a fault, try again later"},
+    };
+    const auto* row = std::ranges::find(Answers, static_cast<ULONG>(opened), &std::pair<ULONG, const wchar_t*>::first);
+    return row == std::end(Answers) ? L"the address can't be opened" : row->second;
+}
+
 // What reads a source that the file transcoder refuses.
 std::wstring GetRefusalText(const std::filesystem::path& source, const SourceFacts& facts)
 {
+    if (FAILED(facts.opened) && source.native().find("://") != std::string::npos)
+        return GetAnswerText(facts.opened);
     if (facts.isPhoto)
         return L"a photo; the example Stream in the project's sources converts photos";
     if (_wcsicmp(WideFromUtf8(source.extension().native()).c_str(), L".cue") == 0)
@@ -109,16 +126,18 @@ double GetLength(const SourceFacts& facts, const SourceFacts& target)
     return longest;
 }
 
-// A file that was cut off, as by a broken download, still tells its whole length. Some films tell no other than that of
-// all their streams: there the last subtitle counts too.
+// Most files that were cut off, as by a broken download, still tell their whole length. Some films tell no other than
+// that of all their streams: there the last subtitle counts too.
 void ReportEarlyEnd(const Arguments& arguments, const SourceFacts& source, const SourceFacts& target)
 {
     const auto [from, to] = arguments.range.value_or(std::pair(0.0, -1.0));
     const double length = GetLength(source, target), whole = to < 0 ? length : std::min(to, length);
     const double end = from + GetLength(target, target), latest = std::max(end, from + target.seconds);
+    if (source.isCutOff && end > from && (to < 0 || to - latest > 0.5))
+        std::fprintf(stderr, "%s: ends at %.1f s, where it was cut off\n", Utf8FromWide(arguments.input).c_str(), end);
     constexpr double WrongClock = 360'000; // a film that says so lasts no hundred hours
-    if (source.guessesLength || length > WrongClock || end <= from ||
-        whole - latest <= std::max(0.5, 0.05 * (whole - from)))
+    if (!source.tellsLength || length > WrongClock || end <= from ||
+        whole - latest <= std::max(0.5, 0.01 * (whole - from)))
         return;
     // Files of sound alone have no room for the gaps that lossy sound may have, as of packets that were lost.
     const bool mayHaveGaps = !source.bitsPerSample && target.pictureSeconds.empty();
@@ -127,12 +146,13 @@ void ReportEarlyEnd(const Arguments& arguments, const SourceFacts& source, const
                  mayHaveGaps ? whole - from : length);
 }
 
-// A film goes on without the sound that nobody can decode.
+// A film goes on without the sound that nobody can decode. Its pictures show how long it really is.
 void ReportLostSound(const Arguments& arguments, const SourceFacts& source, const SourceFacts& target)
 {
-    if (arguments.range || source.soundSeconds.empty() || source.guessesLength || target.pictureSeconds.empty())
+    if (arguments.range || source.soundSeconds.empty() || target.pictureSeconds.empty())
         return;
-    const double whole = source.soundSeconds[0], kept = target.soundSeconds.empty() ? 0 : target.soundSeconds[0];
+    const double whole = std::min(source.soundSeconds[0], target.pictureSeconds[0]);
+    const double kept = target.soundSeconds.empty() ? 0 : target.soundSeconds[0];
     if (whole - kept > std::max(1.0, 0.5 * whole))
         std::fprintf(stderr, "%s: there is sound for %.1f s of %.1f s\n", Utf8FromWide(arguments.input).c_str(), kept,
                      whole);

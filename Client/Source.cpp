@@ -6,7 +6,7 @@
 
 namespace
 {
-CComPtr<IKMDSObjectMetaData> Extract(const std::wstring& uri)
+CComPtr<IKMDSObjectMetaData> Extract(const std::wstring& uri, HRESULT* opened)
 {
     CComPtr<IKMDSUriAccessFactory> access;
     CComVariant accessor;
@@ -18,7 +18,7 @@ CComPtr<IKMDSObjectMetaData> Extract(const std::wstring& uri)
     const bool isRead = SUCCEEDED(access.CoCreateInstance(CLSID_KMDSUriAccessFactory)) &&
                         SUCCEEDED(access->OpenUriAs(CComBSTR(uri), CComBSTR(KMDS_ACCESSOR_CREATE_STREAM), &accessor)) &&
                         SUCCEEDED(CComUtils::CopyVariantToComPointer(&accessor, &opener)) &&
-                        SUCCEEDED(opener->CreateStream(&stream)) &&
+                        SUCCEEDED(*opened = opener->CreateStream(&stream)) &&
                         SUCCEEDED(factory.CoCreateInstance(CLSID_KMDSObjectMetaDataFactory)) &&
                         SUCCEEDED(factory->CreateObjectMetaData(&data)) &&
                         SUCCEEDED(extractor.CoCreateInstance(CLSID_KMDSMetaDataExtractor)) &&
@@ -42,7 +42,7 @@ LONG ReadLines(IKMCFPropertyHolder* stream)
 SourceFacts ReadSourceFacts(const std::wstring& uri)
 {
     SourceFacts facts;
-    const CComPtr<IKMDSObjectMetaData> data = Extract(uri);
+    const CComPtr<IKMDSObjectMetaData> data = Extract(uri, &facts.opened);
     CComPtr<IKMCFPropertyHolder> holder;
     if (!data || FAILED(data->GetGeneralMetaData(&holder)))
         return facts;
@@ -51,7 +51,9 @@ SourceFacts ReadSourceFacts(const std::wstring& uri)
         CComBSTR container;
         general->GetDouble(CComBSTR(L"KMDS.MetaData.DurationPrecise"), &facts.seconds);
         general->GetString(CComBSTR(L"KMDS.MetaData.ContainerFormat"), &container);
-        facts.guessesLength = container == L"AAC_ADTS";
+        LONG isTrue = 0;
+        facts.tellsLength = SUCCEEDED(general->GetLong(CComBSTR(L"KMDS.MetaData.TellsLength"), &isTrue));
+        facts.isCutOff = SUCCEEDED(general->GetLong(CComBSTR(L"KMDS.MetaData.IsCutOff"), &isTrue));
         facts.isMedia = container.Length() > 0;
         if (CComBSTR unread; SUCCEEDED(general->GetString(CComBSTR(L"KMDS.MetaData.UnreadSubtitles"), &unread)))
             facts.subtitles.emplace_back(unread.Text());

@@ -9,9 +9,11 @@
 // 0: unknown.
 struct SourceFacts
 {
+    HRESULT opened = S_OK; // what came of opening it
     double seconds = 0;
     std::vector<double> pictureSeconds, soundSeconds;     // of each stream
-    bool guessesLength = false;                           // from its first bytes
+    bool tellsLength = false;                             // so that what is missing at its end can be told
+    bool isCutOff = false;                                // it ends early, and nothing tells how long it was
     bool isPhoto = false;                                 // a still picture
     bool isMedia = false;                                 // in a container that is known
     LONG lines = 0;                                       // of the first picture stream

@@ -96,25 +96,6 @@ std::vector<FlacBlock> FindFlacBlocks(IByteReader* bytes)
     return blocks;
 }
 
-// The library compares each text of a FLAC file with all others.
-std::vector<ByteRange> FindOverfullTexts(IByteReader* bytes)
-{
-    constexpr int Texts = 4;
-    constexpr uint32_t MostTexts = 10'000;
-    std::vector<ByteRange> overfull;
-    for (const FlacBlock& block : FindFlacBlocks(bytes))
-    {
-        if (block.kind != Texts)
-            continue;
-        const std::string writer = ReadBytes(bytes, block.begin, 4);
-        const std::string count =
-            writer.size() < 4 ? writer : ReadBytes(bytes, block.begin + 4 + AV_RL32(writer.data()), 4);
-        if (count.size() == 4 && AV_RL32(count.data()) > MostTexts)
-            overfull.push_back(block);
-    }
-    return overfull;
-}
-
 bool HasTrackNumber(std::string_view track)
 {
     constexpr size_t HeaderSize = 8;
@@ -176,19 +157,42 @@ FoundContainer SearchContainer(AVIOContext* io, IByteReader* bytes)
 
 std::vector<ByteRange> FindOverfullTags(IByteReader* bytes)
 {
-    std::vector<ByteRange> tags = FindTags(bytes);
+    std::vector<ByteRange> tags = FindTags(bytes), overfull;
     if (tags.empty())
         tags = FindTagsInChunks(bytes);
     LONGLONG length = 0;
     bytes->GetLength(&length);
-    size_t count = 0;
-    std::erase_if(tags, [&](const ByteRange& tag) {
-        const int64_t size = std::min<int64_t>(tag.end, length) - tag.begin;
-        return ++count <= MostTags &&
-               !IsOverfullTag(ReadBytes(bytes, tag.begin, static_cast<ULONG>(std::max<int64_t>(0, size))));
-    });
-    std::ranges::move(FindOverfullTexts(bytes), std::back_inserter(tags));
-    return tags;
+    for (size_t i = 0; i < tags.size(); ++i)
+    {
+        const auto [begin, end] = tags[i];
+        if (i >= MostTags)
+        {
+            overfull.push_back(tags[i]);
+            continue;
+        }
+        const auto size = static_cast<ULONG>(std::max<int64_t>(0, std::min<int64_t>(end, length) - begin));
+        for (const ByteRange& part : FindOverfullParts(ReadBytes(bytes, begin, size)))
+            overfull.push_back({begin + part.begin, begin + part.end});
+    }
+    return overfull;
+}
+
+std::vector<ByteRange> FindOverfullTexts(IByteReader* bytes)
+{
+    constexpr int Texts = 4;
+    constexpr uint32_t MostTexts = 10'000;
+    std::vector<ByteRange> overfull;
+    for (const FlacBlock& block : FindFlacBlocks(bytes))
+    {
+        if (block.kind != Texts)
+            continue;
+        const std::string writer = ReadBytes(bytes, block.begin, 4);
+        const std::string count =
+            writer.size() < 4 ? writer : ReadBytes(bytes, block.begin + 4 + AV_RL32(writer.data()), 4);
+        if (count.size() == 4 && AV_RL32(count.data()) > MostTexts)
+            overfull.push_back(block);
+    }
+    return overfull;
 }
 
 std::vector<ByteRange> FindLargeCovers(IByteReader* bytes)
@@ -206,6 +210,29 @@ std::vector<ByteRange> FindLargeCovers(IByteReader* bytes)
             covers.push_back(block);
     }
     return covers;
+}
+
+std::vector<ByteRange> FindToldSize(IByteReader* bytes)
+{
+    constexpr int64_t AsfHeaderSize = 30, ObjectHeaderSize = 24, FileSize = 40;
+    constexpr int MostObjects = 100;
+    constexpr std::string_view AsfHeader{"\x30\x26\xB2\x75\x8E\x66\xCF\x11\xA6\xD9\x00\xAA\x00\x62\xCE\x6C", 16},
+        FileProperties{"\xA1\xDC\xAB\x8C\x47\xA9\xCF\x11\x8E\xE4\x00\xC0\x0C\x20\x53\x65", 16};
+    const std::string head = ReadBytes(bytes, 0, 16);
+    if (head.starts_with("RIFF") && head.substr(8, 3) == "AVI")
+        return {{4, 8}};
+    int64_t position = AsfHeaderSize;
+    for (int i = 0; i < MostObjects && head == AsfHeader; ++i)
+    {
+        const std::string object = ReadBytes(bytes, position, ObjectHeaderSize);
+        if (object.starts_with(FileProperties))
+            return {{position + FileSize, position + FileSize + 8}};
+        const int64_t size = object.size() < ObjectHeaderSize ? 0 : AV_RL32(object.data() + 16);
+        if (size < ObjectHeaderSize)
+            break;
+        position += size;
+    }
+    return {};
 }
 
 std::vector<ByteRange> FindTracksWithoutNumber(IByteReader* bytes)

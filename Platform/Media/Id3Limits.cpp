@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <string>
-#include <vector>
 #include <zlib.h>
 
 namespace Media
@@ -13,81 +12,118 @@ namespace
 constexpr size_t MostUnpacked = 1 << 20; // of a tag
 constexpr size_t MostFrames = 10'000;
 
+// The largest that could be meant.
+size_t ReadSize(std::string_view digits)
+{
+    size_t size = 0;
+    for (const char byte : digits)
+        size = size << 8 | static_cast<unsigned char>(byte);
+    return size;
+}
+
 // Small frames have the same size in all versions, and only of small ones a tag can hold so many.
 bool HasTooManyFrames(std::string_view tag, size_t nameSize, size_t sizeEnd, size_t headSize)
 {
     size_t count = 0;
     for (size_t at = 0; at + headSize < tag.size() && tag[at] && count <= MostFrames; ++count)
-    {
-        size_t size = 0;
-        for (const char byte : tag.substr(at + nameSize, sizeEnd - nameSize))
-            size = size << 8 | static_cast<unsigned char>(byte);
-        at += headSize + size;
-    }
+        at += headSize + ReadSize(tag.substr(at + nameSize, sizeEnd - nameSize));
     return count > MostFrames;
 }
 
-size_t CountUnpacked(std::string_view zipped, size_t most)
+// Some writers put a zero behind each byte that looks like the beginning of sound.
+size_t FindNext(std::string_view tag, size_t at, bool hasZeros)
 {
-    std::array<Bytef, 0x4000> part;
-    z_stream stream{};
-    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(zipped.data()));
-    stream.avail_in = static_cast<uInt>(zipped.size());
-    if (inflateInit(&stream) != Z_OK)
-        return 0;
-    do
-    {
-        stream.next_out = part.data();
-        stream.avail_out = static_cast<uInt>(part.size());
-    } while (inflate(&stream, Z_NO_FLUSH) == Z_OK && stream.total_out <= most);
-    inflateEnd(&stream);
-    return stream.total_out;
+    return at + (hasZeros && tag.substr(at, 2) == std::string_view("\xFF\0", 2) ? 2 : 1);
 }
 
-// Readers differ in how they get from one frame to the next and in how they read sizes, so each place is looked at that
-// could be one, with the largest size that it could have.
-bool HasOverfullFrames(std::string_view tag)
+// The first two bytes of zipped data.
+bool IsZlib(std::string_view data)
 {
-    constexpr size_t NameSize = 4, SizeEnd = 8, Flags = 9, Data = 14; // behind the header and the unpacked size
-    constexpr char IsZipped = static_cast<char>(0x88);                // in version 3 or 4
-    constexpr size_t MostNested = 64;
-    const auto isOfName = [](char c) { return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9'); };
-    size_t unpacked = 0;
-    std::vector<size_t> chapterEnds;
-    for (size_t at = 0; at + Data < tag.size(); ++at)
+    return data.size() > 2 && (data[0] & 0xF) == 8 && ReadSize(data.substr(0, 2)) % 31 == 0;
+}
+
+struct Zipped
+{
+    size_t begin = 0, unpacked = 0; // not much more than is asked for
+};
+Zipped Unpack(std::string_view frame, bool hasZeros, size_t most)
+{
+    constexpr size_t Flags = 9, HeadSize = 14, PartSize = 0x400; // with the unpacked size
+    constexpr char IsZipped = static_cast<char>(0x88);           // in version 3 or 4
+    size_t at = 0;
+    bool isZipped = false;
+    for (size_t i = 0; i < HeadSize && at < frame.size(); at = FindNext(frame, at, hasZeros), ++i)
+        isZipped |= i == Flags && frame[at] & IsZipped;
+    const size_t begin = std::min(at, frame.size());
+    if (!isZipped || !IsZlib(frame.substr(begin)))
+        return {begin};
+    std::string part;
+    std::array<Bytef, 0x4000> unpacked;
+    z_stream stream{};
+    if (inflateInit(&stream) != Z_OK)
+        return {begin};
+    do
     {
-        const std::string_view frame = tag.substr(at), name = frame.substr(0, NameSize);
-        if (frame[Flags] & IsZipped && std::ranges::all_of(name, isOfName))
-            unpacked += CountUnpacked(frame.substr(Data), MostUnpacked - unpacked);
-        if (name == "CHAP" || name == "CTOC")
+        if (!stream.avail_in)
         {
-            size_t size = 0;
-            for (const char byte : frame.substr(NameSize, SizeEnd - NameSize))
-                size = size << 8 | static_cast<unsigned char>(byte);
-            std::erase_if(chapterEnds, [&](size_t end) { return end <= at; });
-            chapterEnds.push_back(at + Data + size);
+            for (part.clear(); part.size() < PartSize && at < frame.size(); at = FindNext(frame, at, hasZeros))
+                part += frame[at];
+            stream.next_in = reinterpret_cast<Bytef*>(part.data());
+            stream.avail_in = static_cast<uInt>(part.size());
         }
-        if (unpacked > MostUnpacked || chapterEnds.size() > MostNested)
-            return true;
+        stream.next_out = unpacked.data();
+        stream.avail_out = static_cast<uInt>(unpacked.size());
+    } while (inflate(&stream, Z_NO_FLUSH) == Z_OK && stream.total_out <= most);
+    inflateEnd(&stream);
+    return {begin, stream.total_out};
+}
+
+// Readers differ in how they get from one frame to the next, so each place is looked at that could be one.
+size_t FindName(std::string_view tag, size_t at)
+{
+    constexpr size_t NameSize = 4;
+    const auto isOfName = [](char c) { return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9'); };
+    for (; at + NameSize <= tag.size(); ++at)
+    {
+        size_t letters = 0;
+        while (letters < NameSize && isOfName(tag[at + NameSize - 1 - letters]))
+            ++letters;
+        if (letters == NameSize)
+            return at;
+        at += NameSize - 1 - letters; // no name has the other one
     }
-    return false;
+    return tag.npos;
 }
 } // namespace
 
-bool IsOverfullTag(std::string_view tag)
+std::vector<ByteRange> FindOverfullParts(std::string_view tag)
 {
-    if (HasTooManyFrames(tag, 4, 8, 10) || HasTooManyFrames(tag, 3, 6, 6) || HasOverfullFrames(tag))
-        return true;
-    // Some writers put a zero behind each byte that looks like the beginning of sound.
-    if (tag.find(std::string_view("\xFF\0", 2)) == tag.npos)
-        return false;
-    std::string plain;
-    for (char before = 0; const char byte : tag)
+    constexpr size_t NameSize = 4, SizeSize = 4, HeadSize = 10, MostNested = 64, MostParts = 64;
+    const std::vector<ByteRange> all{{0, static_cast<int64_t>(tag.size())}};
+    if (HasTooManyFrames(tag, 4, 8, 10) || HasTooManyFrames(tag, 3, 6, 6))
+        return all;
+    std::vector<ByteRange> parts;
+    size_t unpacked = 0;
+    std::vector<size_t> chapterEnds;
+    for (size_t at = FindName(tag, 0); at != tag.npos; at = FindName(tag, at + 1))
     {
-        if (byte || before != '\xFF')
-            plain += byte;
-        before = byte;
+        const std::string_view frame = tag.substr(at), name = frame.substr(0, NameSize);
+        const Zipped plain = Unpack(frame, false, MostUnpacked - unpacked),
+                     withZeros = Unpack(frame, true, MostUnpacked - unpacked);
+        const size_t more = std::max(plain.unpacked, withZeros.unpacked);
+        if (unpacked + more <= MostUnpacked)
+            unpacked += more;
+        else
+            parts.push_back({static_cast<int64_t>(at + plain.begin),
+                             static_cast<int64_t>(std::min(at + withZeros.begin + 1, tag.size()))});
+        if (name == "CHAP" || name == "CTOC")
+        {
+            std::erase_if(chapterEnds, [&](size_t end) { return end <= at; });
+            chapterEnds.push_back(at + HeadSize + 2 * ReadSize(frame.substr(NameSize, SizeSize))); // with zeros
+        }
+        if (chapterEnds.size() > MostNested || parts.size() > MostParts)
+            return all;
     }
-    return HasOverfullFrames(plain);
+    return parts;
 }
 } // namespace Media

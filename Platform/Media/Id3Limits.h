@@ -1,12 +1,15 @@
 // ID3 tags can be made to hurt: zipped texts and pictures, of which some kilobytes make gigabytes, chapters within
-// chapters without an end, and hundreds of thousands of frames, each of which is compared with all others. The libraries
-// follow them all.
+// chapters without an end, and hundreds of thousands of frames, each of which is compared with all others. The
+// libraries follow them all.
 #pragma once
+
+#include "Media/LibraryIo.h"
 
 #include <string_view>
 
 namespace Media
 {
-// Whether the content of a tag, or a part of it, holds more than anybody needs.
-bool IsOverfullTag(std::string_view content);
+// What has to be hidden of a tag's content, or of a part of it, because it holds more than anybody needs: all of it, or
+// the first bytes of a zipped frame, without which nobody can unpack it.
+std::vector<ByteRange> FindOverfullParts(std::string_view content);
 } // namespace Media

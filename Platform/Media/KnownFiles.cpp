@@ -90,6 +90,18 @@ void KnownFile::KeepUnread(Input input)
     m_unread = std::move(input);
 }
 
+std::optional<TagList> KnownFile::GetAllTags()
+{
+    const std::lock_guard lock(m_lock);
+    return m_allTags;
+}
+
+void KnownFile::KeepAllTags(const TagList& tags)
+{
+    const std::lock_guard lock(m_lock);
+    m_allTags = tags;
+}
+
 std::optional<FileIdentity> IdentifyFile(IByteReader* reader)
 {
     using namespace std::chrono;

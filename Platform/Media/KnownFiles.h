@@ -28,9 +28,14 @@ public:
     Input TakeUnread(IByteReader* reader);
     void KeepUnread(Input input);
 
+    // With those that the codec library doesn't tell; nothing until somebody has found them.
+    std::optional<TagList> GetAllTags();
+    void KeepAllTags(const TagList& tags);
+
 private:
-    std::mutex m_lock;
+    std::mutex m_lock; // of all that follows
     Input m_unread;
+    std::optional<TagList> m_allTags;
 };
 
 // To be asked before a file is read. None: it may change without showing it.

@@ -228,7 +228,7 @@ Input& Input::operator=(Input&& other) noexcept
     m_context = std::exchange(other.m_context, nullptr);
     m_head = other.m_head;
     m_isWhole = other.m_isWhole;
-    m_hasOverfullTags = other.m_hasOverfullTags;
+    m_hasOverfullTexts = other.m_hasOverfullTexts;
     return *this;
 }
 
@@ -262,9 +262,11 @@ HRESULT Input::Open(IByteReader* reader, REFCLSID component)
         return hr;
     }
     m_reader = reader;
-    std::vector<ByteRange> hidden = FindOverfullTags(reader);
-    m_hasOverfullTags = !hidden.empty();
+    std::vector<ByteRange> hidden = FindOverfullTexts(reader);
+    m_hasOverfullTexts = !hidden.empty();
+    std::ranges::move(FindOverfullTags(reader), std::back_inserter(hidden));
     std::ranges::move(FindLargeCovers(reader), std::back_inserter(hidden));
+    std::ranges::move(FindToldSize(reader), std::back_inserter(hidden));
     std::ranges::move(FindTracksWithoutNumber(reader), std::back_inserter(hidden));
     m_io = OpenReaderIo(reader, std::move(hidden));
     const FoundContainer container = SearchContainer(m_io.get(), reader);

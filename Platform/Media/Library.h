@@ -88,8 +88,8 @@ public:
 
     AVFormatContext* operator->() const { return m_context; }
     AVFormatContext* Context() const { return m_context; }
-    const std::array<BYTE, 16>& Head() const { return m_head; } // the first bytes of the file
-    bool HasOverfullTags() const { return m_hasOverfullTags; }  // which read as empty
+    const std::array<BYTE, 16>& Head() const { return m_head; }  // the first bytes of the file
+    bool HasOverfullTexts() const { return m_hasOverfullTexts; } // which read as empty
 
 private:
     HRESULT OpenContainer(const AVInputFormat* format, Dictionary& options); // null: an unknown one
@@ -99,6 +99,6 @@ private:
     AVFormatContext* m_context = nullptr;
     std::array<BYTE, 16> m_head{};
     bool m_isWhole = false; // it was opened in time
-    bool m_hasOverfullTags = false;
+    bool m_hasOverfullTexts = false;
 };
 } // namespace Media

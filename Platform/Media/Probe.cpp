@@ -10,9 +10,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 extern "C"
 {
+#include <libavutil/intreadwrite.h>
 #include <libavutil/parseutils.h>
 }
 
@@ -255,7 +257,8 @@ PictureFacts DescribePicture(const AVStream& stream)
     const AVCodecID codec = stream.codecpar->codec_id;
     picture.mimeType = codec == AV_CODEC_ID_MJPEG ? L"image/jpeg" : L"image/" + WideFromUtf8(avcodec_get_name(codec));
     picture.description = GetText(stream.metadata, "title");
-    picture.data.assign(stream.attached_pic.data, stream.attached_pic.data + stream.attached_pic.size);
+    const BYTE* const begin = stream.attached_pic.data;
+    picture.data = std::make_shared<std::vector<BYTE>>(begin, begin + stream.attached_pic.size);
     return picture;
 }
 
@@ -293,9 +296,11 @@ LONGLONG GetSignalledDuration(const Input& input, const AVStream& stream)
 }
 
 // In microseconds. Of FLV files that don't tell it the library takes the last time for it, and what was saved from a
-// live stream begins hours behind 0.
+// live stream begins hours behind 0. AVI files tell some number where their writer couldn't go back.
 int64_t GetDuration(const Input& input)
 {
+    if (av_match_name("avi", input->iformat->name) && AV_RL32(&input.Head()[4]) == UINT32_MAX)
+        return AV_NOPTS_VALUE;
     const bool beginsLate = av_match_name("flv", input->iformat->name) && input->start_time > AV_TIME_BASE &&
                             input->duration > input->start_time;
     return beginsLate ? input->duration - input->start_time : input->duration;
@@ -305,6 +310,9 @@ LONGLONG GetStreamDuration(const Input& input, const AVStream& stream)
 {
     if (const LONGLONG told = GetSignalledDuration(input, stream))
         return told;
+    const int64_t whole = GetDuration(input);
+    if (whole == AV_NOPTS_VALUE)
+        return 0;
     const LONGLONG start = std::max<LONGLONG>(0, ToMediaTime(stream.start_time, stream.time_base));
     if (stream.duration != AV_NOPTS_VALUE)
     {
@@ -312,9 +320,6 @@ LONGLONG GetStreamDuration(const Input& input, const AVStream& stream)
         const bool tellsEnd = av_match_name("asf", input->iformat->name) && start < duration;
         return tellsEnd ? duration - start : duration;
     }
-    const int64_t whole = GetDuration(input);
-    if (whole == AV_NOPTS_VALUE)
-        return 0;
     // Matroska tells when the last stream ends, be it subtitles. Most writers add texts that tell it of each.
     int64_t end = whole;
     const bool isMatroska = av_match_name("matroska", input->iformat->name);
@@ -322,6 +327,49 @@ LONGLONG GetStreamDuration(const Input& input, const AVStream& stream)
         av_parse_time(&end, own->value, true);
     end = std::clamp<int64_t>(end, 0, std::max<int64_t>(0, whole));
     return std::max<LONGLONG>(0, end * 10 - (isMatroska ? start : 0));
+}
+
+// Of Ogg files. Where the page is marked as the last one, no more than a moment is missing.
+bool EndsWithinPage(AVIOContext& file)
+{
+    constexpr size_t Flags = 5, Count = 26, HeadSize = 27;
+    constexpr int LargestPage = HeadSize + 255 + 255 * 255;
+    constexpr char IsLast = 4;
+    const int64_t position = avio_tell(&file);
+    std::string end(LargestPage, '\0');
+    avio_seek(&file, std::max<int64_t>(0, avio_size(&file) - LargestPage), SEEK_SET);
+    const int read = avio_read(&file, reinterpret_cast<unsigned char*>(end.data()), LargestPage);
+    avio_seek(&file, position, SEEK_SET);
+    end.resize(static_cast<size_t>(std::max(read, 0)));
+    const size_t begins = end.rfind("OggS");
+    if (begins == end.npos)
+        return false;
+    const std::string_view page = std::string_view(end).substr(begins);
+    if (page.size() < HeadSize)
+        return true;
+    const auto count = static_cast<unsigned char>(page[Count]);
+    size_t size = HeadSize + count;
+    for (const char part : page.substr(HeadSize, count))
+        size += static_cast<unsigned char>(part);
+    return !(page[Flags] & IsLast) && size > page.size();
+}
+
+// For files whose length is that of what they still have.
+bool IsCutOff(const Input& input)
+{
+    AVIOContext* const file = input->pb;
+    if (!file || !(file->seekable & AVIO_SEEKABLE_NORMAL))
+        return false;
+    if (av_match_name("ogg", input->iformat->name))
+        return EndsWithinPage(*file);
+    // An MP4 film in fragments counts no pictures at its beginning.
+    const auto endsBehindFile = [&](const AVStream* stream) {
+        const AVIndexEntry* const last =
+            avformat_index_get_entry(const_cast<AVStream*>(stream), avformat_index_get_entries_count(stream) - 1);
+        return !stream->nb_frames && last && last->pos + last->size > avio_size(file);
+    };
+    return av_match_name("mov", input->iformat->name) &&
+           std::ranges::any_of(std::span(input->streams, input->nb_streams), endsBehindFile);
 }
 
 void SwapSides(StreamFacts& facts)
@@ -493,12 +541,15 @@ MediaFacts DescribeMedia(const Input& input)
     const bool isImage = row && !row->name;
     if (row)
         facts.container = GetContainerName(input, *row);
-    if (!isImage && input->duration != AV_NOPTS_VALUE)
-        facts.duration = std::max<LONGLONG>(0, GetDuration(input) * 10);
+    if (const int64_t whole = GetDuration(input); !isImage && whole != AV_NOPTS_VALUE)
+        facts.duration = std::max<LONGLONG>(0, whole * 10);
     // From the bitrate, or from the last part of a file that may have several.
     facts.isDurationGuess =
         input->duration_estimation_method != AVFMT_DURATION_FROM_STREAM || input->iformat->flags & AVFMT_TS_DISCONT;
-    facts.hasEndlessTexts = input.HasOverfullTags();
+    facts.isCutOff = IsCutOff(input);
+    facts.tellsLength = !facts.isCutOff && (input->duration_estimation_method == AVFMT_DURATION_FROM_STREAM ||
+                                            (input->nb_streams && GetSignalledDuration(input, *input->streams[0])));
+    facts.hasEndlessTexts = input.HasOverfullTexts();
     TakeTags(input->metadata, facts);
     for (unsigned i = 0; i < input->nb_streams; ++i)
     {

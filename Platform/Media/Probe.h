@@ -5,6 +5,7 @@
 #include <objbase.h>
 
 #include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -48,21 +49,25 @@ struct PictureFacts // cover art
 {
     std::wstring role; // "CoverArtFront", "CoverArtBack", "CoverArtBooklet" or "CoverArtOther"
     std::wstring mimeType, description;
-    std::vector<BYTE> data;
+    std::shared_ptr<const std::vector<BYTE>> data; // megabytes, and the facts are copied often
 };
+
+// By the names that the metadata services use: "Title", "Creator", "Album", "TrackNumber", "ProductionYear", …; numbers
+// as bare digits.
+using TagList = std::map<std::wstring, std::wstring>;
 
 struct MediaFacts
 {
     std::wstring container; // "MPEG4", "WAVE", …; empty: unknown, as for single pictures
     LONGLONG duration = 0;  // 100 ns; 0: unknown
     bool isDurationGuess = false;
+    bool tellsLength = false; // so that a copy that ends earlier lacks something
+    bool isCutOff = false;    // it ends early, and nothing tells how long it was
     std::vector<StreamFacts> streams;
     std::wstring unreadSubtitles; // the formats of those that aren't among the streams, or empty
     std::vector<ChapterFacts> chapters;
     std::vector<PictureFacts> pictures;
-    // By the names that the metadata services use: "Title", "Creator", "Album", "TrackNumber", "ProductionYear", …;
-    // numbers as bare digits.
-    std::map<std::wstring, std::wstring> tags;
+    TagList tags;
     bool hasEndlessTexts = false; // among all its tags
 };
 

@@ -30,6 +30,11 @@ FileProperties DescribeFile(const Media::MediaFacts& facts)
     FileProperties file;
     SetText(file.general, L"ContainerFormat", facts.container);
     SetDuration(file.general, facts.duration);
+    for (const auto& [name, isSo] : {std::pair{L"TellsLength", facts.tellsLength}, {L"IsCutOff", facts.isCutOff}})
+    {
+        if (isSo)
+            Set(file.general, name, LONG{1});
+    }
     SetText(file.general, L"UnreadSubtitles", facts.unreadSubtitles);
     for (const auto& [name, text] : facts.tags)
     {

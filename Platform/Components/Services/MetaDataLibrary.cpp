@@ -63,7 +63,8 @@ void FillPictures(const Media::MediaFacts& facts, IPropertyContainer& out)
     {
         const std::wstring number = L"." + std::to_wstring(counts[picture.role]++);
         const std::wstring role = MetaDataPrefix + picture.role;
-        out.SetBytes((role + L"Image" + number).c_str(), picture.data.data(), static_cast<ULONG>(picture.data.size()));
+        out.SetBytes((role + L"Image" + number).c_str(), picture.data->data(),
+                     static_cast<ULONG>(picture.data->size()));
         out.SetString((role + L"MimeType" + number).c_str(), picture.mimeType.c_str());
         out.SetString((role + L"Description" + number).c_str(), picture.description.c_str());
     }

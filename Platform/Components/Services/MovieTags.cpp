@@ -40,8 +40,11 @@ ByteVector MakeChunk(const char* name, const ByteVector& data)
 AviFile::AviFile(TagLib::IOStream* stream, bool) : MovieFile(stream)
 {
     constexpr int MaxChunks = 100;
+    seek(4);
+    if (8 + long{readBlock(4).toUInt(false)} == length()) // the pictures of longer films come in several such parts
+        m_rest = length();
     long at = 12;
-    for (int i = 0; i < MaxChunks && !m_end; ++i)
+    for (int i = 0; i < MaxChunks; ++i)
     {
         seek(at);
         const ByteVector header = readBlock(12);
@@ -51,6 +54,8 @@ AviFile::AviFile(TagLib::IOStream* stream, bool) : MovieFile(stream)
         const bool isList = header.startsWith("LIST"), isInfo = isList && header.containsAt("INFO", 8);
         if (isList && header.containsAt("movi", 8))
             m_end = at;
+        else if (m_end)
+            m_rest = isInfo && at + 8 + size == m_rest ? at : m_rest;
         else if (!isInfo && !header.startsWith("JUNK"))
             m_begin = 0;
         else if (!m_begin)
@@ -71,22 +76,27 @@ AviFile::AviFile(TagLib::IOStream* stream, bool) : MovieFile(stream)
 bool AviFile::save()
 {
     const auto room = static_cast<unsigned>(m_end - m_begin);
-    ByteVector fields("INFO", 4), chunk;
+    const auto makeList = [](const ByteVector& fields) {
+        return fields.isEmpty() ? fields : MakeChunk("LIST", ByteVector("INFO", 4) + fields);
+    };
+    ByteVector fields, others;
     for (const auto& row : AviFields)
     {
         const std::string text = Media::WriteText(WideFromUtf8(texts[row.key].toString("; ").to8Bit(true)));
         if (text.empty())
             continue;
-        const ByteVector more = fields + MakeChunk(row.field, {text.c_str(), static_cast<unsigned>(text.size() + 1)}),
-                         longer = MakeChunk("LIST", more);
-        if (longer.size() + 8 > room)
-            continue; // the others may fit
-        fields = more;
-        chunk = longer;
+        const ByteVector field = MakeChunk(row.field, {text.c_str(), static_cast<unsigned>(text.size() + 1)});
+        (makeList(fields + field).size() + 8 > room ? others : fields).append(field);
     }
-    if (room < chunk.size() + 8)
+    const ByteVector list = makeList(fields), rest = makeList(others);
+    if (room < list.size() + 8)
         return false;
-    Write(m_begin, chunk + MakeChunk("JUNK", ByteVector(room - chunk.size() - 8, '\0')));
+    Write(m_begin, list + MakeChunk("JUNK", ByteVector(room - list.size() - 8, '\0')));
+    if (m_rest && m_rest + long{rest.size()} <= long{UINT32_MAX})
+    {
+        insert(rest, m_rest, static_cast<unsigned long>(length() - m_rest));
+        Write(4, ByteVector::fromUInt(static_cast<unsigned>(length() - 8), false));
+    }
     return true;
 }
 
@@ -269,12 +279,14 @@ void MatroskaFile::ReadTags(const Element& tags)
     }
 }
 
-bool MatroskaFile::save()
+ByteVector MatroskaFile::MakeTags(bool withTitle)
 {
     constexpr unsigned Song = 30; // or a chapter; without it players take the title for that of an album
-    ByteVector tag = MakeElement(Targets, MakeElement(TargetTypeValue, MakeNumber(Song, 1)));
+    ByteVector tag;
     for (const auto& [key, values] : texts)
     {
+        if (key == "TITLE" && !withTitle)
+            continue;
         String name = key;
         for (const auto& row : MatroskaNames)
             if (name == row.key)
@@ -282,8 +294,14 @@ bool MatroskaFile::save()
         tag.append(MakeElement(SimpleTag, MakeElement(TagName, name.data(String::UTF8)) +
                                               MakeElement(TagString, values.toString("; ").data(String::UTF8))));
     }
-    const ByteVector tags = MakeElement(Tags, texts.isEmpty() ? m_otherTags : m_otherTags + MakeElement(Tag, tag));
+    ByteVector tags = m_otherTags;
+    if (!tag.isEmpty())
+        tags.append(MakeElement(Tag, MakeElement(Targets, MakeElement(TargetTypeValue, MakeNumber(Song, 1))) + tag));
+    return MakeElement(Tags, tags);
+}
 
+bool MatroskaFile::save()
+{
     std::vector<Element> head;
     long headEnd = m_segment.data;
     for (Element element = ReadElement(headEnd, m_segment.end); element.id && element.id != Cluster;
@@ -305,6 +323,7 @@ bool MatroskaFile::save()
     if (getGap() > 0)
         written.append(MakeVoid(static_cast<unsigned>(getGap())));
 
+    const ByteVector tags = MakeTags(title != texts["TITLE"].toString("; ")); // players show both titles
     Write(m_segment.end, tags);
     Write(m_segment.data, written);
     Write(m_segment.begin + 4, MakeSize(static_cast<unsigned long long>(m_segment.end - m_segment.data) + tags.size()));

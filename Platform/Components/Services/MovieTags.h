@@ -21,7 +21,7 @@ protected:
     void Write(long at, const TagLib::ByteVector& bytes);
 };
 
-// Takes the room that writers leave in front of the pictures.
+// Takes the room that writers leave in front of the pictures, and for what doesn't fit there the end of the file.
 class AviFile : public MovieFile
 {
 public:
@@ -29,7 +29,8 @@ public:
     bool save() override;
 
 private:
-    long m_begin = 0, m_end = 0;
+    long m_begin = 0, m_end = 0; // of the room
+    long m_rest = 0;             // where texts at the end begin, or would; 0: there can't be any
 };
 
 // Puts the tags behind everything else and enters them in the list of contents at the start, and the title where
@@ -52,6 +53,7 @@ private:
     TagLib::ByteVector ReadBytes(long from, long to);
     void ReadTags(const Element& tags);
     TagLib::ByteVector MakeHead(const std::vector<Element>& head, long headEnd, const TagLib::String& title);
+    TagLib::ByteVector MakeTags(bool withTitle);
 
     Element m_segment;
     std::vector<Element> m_oldTags, m_contents; // the latter without tags

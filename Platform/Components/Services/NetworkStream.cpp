@@ -11,6 +11,19 @@ namespace
 {
 constexpr int64_t AnswerLimit = 30'000'000; // microseconds
 
+// The status of a server's answer as the platform codes it. Of rare ones the library tells only the kind.
+void CheckAnswer(int code)
+{
+    constexpr std::pair<int, ULONG> Answers[] = {
+        {AVERROR_HTTP_BAD_REQUEST, 0x80190190}, {AVERROR_HTTP_UNAUTHORIZED, 0x80190191},
+        {AVERROR_HTTP_FORBIDDEN, 0x80190193},   {AVERROR_HTTP_NOT_FOUND, 0x80190194},
+        {AVERROR_HTTP_OTHER_4XX, 0x80190004},   {AVERROR_HTTP_SERVER_ERROR, 0x80190005},
+    };
+    if (const auto* row = std::ranges::find(Answers, code, &std::pair<int, ULONG>::first); row != std::end(Answers))
+        AtlThrow(static_cast<HRESULT>(row->second));
+    Media::Check(code);
+}
+
 class NetworkFile : public Storage
 {
 public:
@@ -21,7 +34,7 @@ public:
         // Wherever a server sends us on: never to local files.
         options.Set("protocol_whitelist", "http,https,ftp,tcp,tls,httpproxy");
         AVIOContext* io = nullptr;
-        Media::Check(avio_open2(&io, Utf8FromWide(address).c_str(), AVIO_FLAG_READ, nullptr, &options));
+        CheckAnswer(avio_open2(&io, Utf8FromWide(address).c_str(), AVIO_FLAG_READ, nullptr, &options));
         m_io.reset(io);
         m_size = avio_size(io);
         Media::Check(static_cast<int>(std::min<int64_t>(m_size, 0)));

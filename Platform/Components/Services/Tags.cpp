@@ -3,6 +3,7 @@
 #include "MovieTags.h"
 #include "TagLimits.h"
 #include "Media/Id3Limits.h"
+#include "Media/KnownFiles.h"
 
 #include <KavoMetaDataErrors.h>
 #include <WorkInProgress.h>
@@ -74,8 +75,8 @@ public:
         TagLib::ByteVector data(static_cast<unsigned>(std::min(size, left)));
         data.resize(static_cast<unsigned>(Read(m_position, data.data(), data.size())));
         m_position += data.size();
-        if (m_isAtTag && Media::IsOverfullTag({data.data(), data.size()})) // as if the tag were empty
-            data = TagLib::ByteVector(data.size(), '\0');
+        if (m_isAtTag)
+            Hide(data, Media::FindOverfullParts({data.data(), data.size()}));
         m_isAtTag = data.startsWith("ID3");
         return data;
     }
@@ -104,6 +105,13 @@ private:
         bool MovesNothing() const { return size == std::ssize(before); }
     };
 
+    // TagLib would write the tag without them.
+    void Hide(TagLib::ByteVector& data, const std::vector<ByteRange>& parts)
+    {
+        for (const auto& [begin, end] : parts)
+            std::fill(data.begin() + begin, data.begin() + end, '\0');
+        m_hidesParts |= !parts.empty();
+    }
     void Keep(HRESULT hr)
     {
         if (SUCCEEDED(m_result))
@@ -141,6 +149,8 @@ private:
     // Every change of the file. What stands behind the replaced bytes moves with them.
     void Replace(long start, long replaced, std::string_view data)
     {
+        if (m_hidesParts)
+            Keep(HRESULT_FROM_WIN32(ERROR_UNSUPPORTED_TYPE));
         const long size = std::ssize(data), from = std::min(start, m_end);
         const long rest = std::clamp(start + replaced, from, m_end), count = m_end - rest; // what moves
         Change change{from, start + size - from, std::string(static_cast<size_t>(rest - from), '\0')};
@@ -222,6 +232,7 @@ private:
     std::vector<Change> m_changes;
     bool m_isBroken = false; // by half a change, which can't be taken back
     bool m_isAtTag = false;  // the header of an ID3 tag was read last
+    bool m_hidesParts = false;
 };
 
 // ------------------------------------------------------------------------------------------------------------ formats
@@ -473,11 +484,21 @@ HRESULT ReadFacts(IStream* stream, Media::MediaFacts* facts)
             hr = stream->Seek({0}, STREAM_SEEK_CUR, &start);
         if (FAILED(hr))
             return hr;
-        UseTags(stream, *facts, [&](const TagLib::File& file) {
-            for (auto& [name, text] : GetTags(GetProperties(file)))
-                facts->tags[name] = text;
-            return S_OK;
-        });
+        // Clients ask several times, and a tag may have megabytes of pictures.
+        CComPtr<IByteReader> reader;
+        const auto identity =
+            SUCCEEDED(Media::CreateStreamReader(stream, &reader)) ? Media::IdentifyFile(reader) : std::nullopt;
+        const std::shared_ptr<Media::KnownFile> known = identity ? Media::FindKnownFile(*identity) : nullptr;
+        if (const auto tags = known ? known->GetAllTags() : std::nullopt)
+            facts->tags = *tags;
+        else if (SUCCEEDED(UseTags(stream, *facts,
+                                   [&](const TagLib::File& file) {
+                                       for (auto& [name, text] : GetTags(GetProperties(file)))
+                                           facts->tags[name] = text;
+                                       return S_OK;
+                                   })) &&
+                 known)
+            known->KeepAllTags(facts->tags);
         return stream->Seek({static_cast<LONGLONG>(start.QuadPart)}, STREAM_SEEK_SET, nullptr);
     });
 }

@@ -5,8 +5,7 @@
 
 namespace Services
 {
-// By the names of the probe; numbers as bare digits.
-using TagList = std::map<std::wstring, std::wstring>;
+using Media::TagList;
 
 // What the probe tells, with all tags that the file has.
 HRESULT ReadFacts(IStream* file, Media::MediaFacts* facts);

@@ -64,7 +64,7 @@ TEST(Probe, TellsTagsPicturesLanguagesAndUprightSizes)
     EXPECT_EQ(facts.streams[0].channels, 1);
     ASSERT_EQ(facts.pictures.size(), 1u);
     EXPECT_EQ(facts.pictures[0].mimeType, L"image/png");
-    EXPECT_EQ(facts.pictures[0].data.size(), std::filesystem::file_size(folder.Path("cover.png")));
+    EXPECT_EQ(facts.pictures[0].data->size(), std::filesystem::file_size(folder.Path("cover.png")));
     EXPECT_EQ(facts.tags[L"Title"], L"Lied");
     EXPECT_EQ(facts.tags[L"Creator"], L"Chor");
     EXPECT_EQ(facts.tags[L"TrackNumber"], L"3");

@@ -218,9 +218,12 @@ TEST_F(CommandLine, EndsByTheSignalThatCancelsIt)
 TEST_F(CommandLine, SaysWhatIsWrong)
 {
     folder.Make("a.mp4", "-f lavfi -i testsrc2=s=64x48:d=1 -f lavfi -i sine=d=1");
-    for (const char* const name : {"half.flac", "half.wav", "half.caf"})
+    for (const std::string name : {"half.flac", "half.wav", "half.caf", "half.ogg", "half.wma", "half.avi", "half.mp4"})
     {
-        const std::string half = folder.Make(name, "-f lavfi -i anoisesrc=d=4");
+        const std::string half = folder.Make(name, name == "half.avi"   ? "-f lavfi -i testsrc2=s=64x48:d=4"
+                                                   : name == "half.mp4" ? "-f lavfi -i testsrc2=s=64x48:d=4 -g 10 "
+                                                                          "-movflags frag_keyframe+empty_moov"
+                                                                        : "-f lavfi -i anoisesrc=d=4");
         std::filesystem::resize_file(half, std::filesystem::file_size(half) / 2);
     }
     folder.Write("chapters",
@@ -283,6 +286,11 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"half.flac b.wav", "half.flac: ends at ", 0},
         {"half.wav b.flac", "half.wav: ends at 2.0 s of 4.0 s", 0},
         {"half.caf b.flac", "half.caf: ends at 2.0 s of 4.0 s", 0},
+        {"half.ogg b.flac", " s, where it was cut off", 0},
+        {"--range 0-0.5 half.ogg b.flac", "status 0", 0},
+        {"half.wma b.flac", " s of 4.0 s", 0},
+        {"half.avi b.mkv", " s of 4.0 s", 0},
+        {"half.mp4 b.mkv", " s, where it was cut off", 0},
         {"dvb.mkv b.mp4", "dvb.mkv: subtitles left out: DVB_SUBTITLE", 0},
         {"sizeless.mkv b.mkv", "sizeless.mkv: subtitles left out: VOBSUB", 0},
         {"--set KMT.VideoProperty.Height=4000 a.mp4 b.mp4",
@@ -310,5 +318,22 @@ TEST_F(CommandLine, SaysWhatIsWrong)
     EXPECT_EQ(Run("long.mkv long.avi"), std::string("long.mkv: subtitles left out: text\n") + Success);
     for (const char* const target : {"long.mp4", "long.wav"})
         EXPECT_EQ(Run(std::string("long.mkv ") + target), Success) << target;
+}
+
+TEST_F(CommandLine, MissesNothingOfAFileThatIsWhole)
+{
+    const std::string quietFirst = "-f lavfi -i \"aevalsrc='if(lt(t,2),0,random(0))':d=6\" ",
+                      film = "-f lavfi -i testsrc2=s=64x48:d=2 -f lavfi -i sine=d=2 ";
+    folder.Make("guessed.mp3", quietFirst + "-q:a 4 -write_xing 0");
+    // As behind a tag editor that adds a cover.
+    const std::string edited = folder.Make("edited.wma", quietFirst);
+    std::filesystem::resize_file(edited, 3 * std::filesystem::file_size(edited));
+    folder.Make("first.ts", film);
+    folder.Make("later.ts", film + "-output_ts_offset 100");
+    ExpectSuccess("cd '" + folder.Path("") + "' && cat first.ts later.ts > shortened.ts && ffmpeg -nostdin -v error " +
+                  film + "-f avi - | cat > piped.avi");
+    for (const char* const conversion :
+         {"guessed.mp3 a.wav", "edited.wma b.wav", "shortened.ts c.wav", "shortened.ts c.mkv", "piped.avi d.mkv"})
+        EXPECT_EQ(Run(conversion), Success) << conversion;
 }
 } // namespace

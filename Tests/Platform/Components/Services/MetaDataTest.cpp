@@ -204,12 +204,13 @@ TEST_F(MetaDataLibrary, WritesTagsThatItReadsBack)
     }
 }
 
-TEST_F(MetaDataLibrary, WritesWhatFitsIntoAnAvi)
+TEST_F(MetaDataLibrary, WritesLongTextsToTheEndOfAnAvi)
 {
     const std::string path = folder.Make("a.avi", std::string(Tone) + "-f lavfi -i testsrc=size=64x48:duration=1");
     const std::string listPackets = "ffmpeg -nostdin -v error -i '" + path + "' -c copy -f framecrc -";
     const std::string packets = RunTool(listPackets);
     ASSERT_NE(packets.find("\n1, "), std::string::npos) << packets;
+    const size_t size = GetBytes("a.avi").size();
     for (const wchar_t* const title : {L"first", L"Größe"}) // takes the place of the first
     {
         Containers data;
@@ -219,15 +220,18 @@ TEST_F(MetaDataLibrary, WritesWhatFitsIntoAnAvi)
         data.general.SetInt32(L"KMDS.MetaData.TrackNumber", 7);
         EXPECT_EQ(handler->WriteToFile(folder.WidePath("a.avi").c_str(), &data), S_OK);
     }
-    EXPECT_EQ(AskAbout(path, "format_tags=comment,track"), "7");
+    EXPECT_EQ(AskAbout(path, "format_tags=comment"), std::string(2000, 'x'));
+    EXPECT_EQ(AskAbout(path, "format_tags=track"), "7");
     EXPECT_EQ(RunTool(listPackets), packets);
     EXPECT_NE(GetBytes("a.avi").find("Gr\xF6\xDF\x65"), std::string::npos) << "players expect the Western code page";
 
     Containers data, written;
     data.general.SetString(L"KMDS.MetaData.Title", L"Größe 大きさ");
+    data.general.SetString(L"KMDS.MetaData.Comment", L"");
     EXPECT_EQ(handler->WriteToFile(folder.WidePath("a.avi").c_str(), &data), S_OK);
     Read("a.avi", &written);
     EXPECT_EQ(written.general.Get<std::wstring>(L"KMDS.MetaData.Title"), L"Größe 大きさ");
+    EXPECT_EQ(GetBytes("a.avi").size(), size);
 }
 
 // What other programs read in these places.
@@ -244,7 +248,9 @@ TEST_F(MetaDataLibrary, TellsPlayersTheTitleTheYearAndTheSize)
     const std::string segmentTitle = "\x7B\xA9";
     folder.Make("a.mkv", std::string(Tone) + "-f lavfi -i testsrc=size=64x48:duration=1 -metadata title=before");
     const std::string sound = DecodeSound(folder.Path("a.mkv"));
-    EXPECT_NE(write("a.mkv", L"Some film").find(segmentTitle + "\x89Some film"), std::string::npos);
+    const std::string film = write("a.mkv", L"Some film");
+    EXPECT_NE(film.find(segmentTitle + "\x89Some film"), std::string::npos);
+    EXPECT_EQ(film.find("Some film"), film.rfind("Some film")) << "players show each title that they find";
     const std::string longTitle = write("a.mkv", std::wstring(5000, L'x')); // as much as there is room for
     EXPECT_NE(longTitle.find(std::string(5000, 'x')), std::string::npos);
     EXPECT_NE(longTitle.find(segmentTitle), std::string::npos);
@@ -400,10 +406,12 @@ TEST_F(MetaDataLibrary, LeavesOutOverfullTags)
     for (int i = 0; i < 20'000; ++i)
         texts += "TIT2" + Number(2, 7) + std::string("\0\0\0x", 4);
 
+    const std::string artist = "TPE1" + Number(5, 7) + std::string("\0\0\3Beth", 7);
+
     folder.Make("a.mp3", std::string(Tone) + "-id3v2_version 0 -write_id3v1 0");
     folder.Make("a.wav", Tone);
     folder.Make("a.aiff", Tone);
-    for (const std::string& frames : {title, chapters, texts})
+    for (const auto& [frames, kept] : {std::pair{title + artist, L"Beth"}, {chapters + artist, L""}, {texts, L""}})
     {
         const std::string tag = std::string("ID3\4\0\0", 6) + Number(frames.size(), 7) + frames;
         for (const char* const name : {"a.mp3", "a.aiff", "a.wav"})
@@ -416,6 +424,11 @@ TEST_F(MetaDataLibrary, LeavesOutOverfullTags)
             Read(std::string("b") + name, &data);
             EXPECT_EQ(data.streams.size(), 1u) << name;
             EXPECT_EQ(data.general.Get<std::wstring>(L"KMDS.MetaData.Title"), L"") << name;
+            EXPECT_EQ(data.general.Get<std::wstring>(L"KMDS.MetaData.Creator"), kept) << name;
+            // Written anew, the tag would lack what is left out.
+            data.general.SetString(L"KMDS.MetaData.Album", L"new");
+            EXPECT_LT(handler->WriteToFile(folder.WidePath(std::string("b") + name).c_str(), &data), 0) << name;
+            EXPECT_TRUE(ReadBytes(path) == bytes) << name;
         }
     }
 }

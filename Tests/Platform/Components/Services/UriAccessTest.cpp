@@ -160,7 +160,8 @@ TEST(UriAccess, OpensEntriesOfFoldersAndVirtualFolders)
 class SimpleServer
 {
 public:
-    explicit SimpleServer(std::string file) : m_file(std::move(file))
+    explicit SimpleServer(std::string file, std::string status = "200 OK")
+        : m_file(std::move(file)), m_status(std::move(status))
     {
         sockaddr_in address{};
         address.sin_family = AF_INET;
@@ -176,8 +177,8 @@ public:
                 char request[4096];
                 if (recv(client, request, sizeof(request), 0) <= 0)
                     continue;
-                const std::string answer =
-                    "HTTP/1.0 200 OK\r\nContent-Length: " + std::to_string(m_file.size()) + "\r\n\r\n" + m_file;
+                const std::string answer = "HTTP/1.0 " + m_status +
+                                           "\r\nContent-Length: " + std::to_string(m_file.size()) + "\r\n\r\n" + m_file;
                 for (size_t sent = 0; sent < answer.size();)
                 {
                     const ssize_t part = send(client, &answer[sent], answer.size() - sent, MSG_NOSIGNAL);
@@ -198,7 +199,7 @@ public:
     int port = 0;
 
 private:
-    const std::string m_file;
+    const std::string m_file, m_status;
     const int m_socket = socket(AF_INET, SOCK_STREAM, 0);
     std::thread m_thread;
 };
@@ -222,5 +223,18 @@ TEST(UriAccess, ReadsFilesOfServersAnywhere)
 
     EXPECT_LT(source->CreateStreamEx(StreamAccessModeWrite, 1, &target), 0);
     EXPECT_FALSE(Open<IUnknown>(address, KMDS_ACCESSOR_GET_PARENT_INFO));
+}
+
+TEST(UriAccess, TellsWhatAServerAnswers)
+{
+    for (const auto& [status, result] : {std::pair{"404 Not Found", 0x80190194}, {"403 Forbidden", 0x80190193}})
+    {
+        const SimpleServer server("", status);
+        const auto source = Open<IKMDSCreateStream>(L"http://127.0.0.1:" + std::to_wstring(server.port) + L"/a.bin",
+                                                    KMDS_ACCESSOR_CREATE_STREAM);
+        ASSERT_TRUE(source);
+        CComPtr<IStream> stream;
+        EXPECT_EQ(source->CreateStream(&stream), static_cast<HRESULT>(result)) << status;
+    }
 }
 } // namespace
