@@ -109,6 +109,7 @@ struct IKMTranscoderController
     virtual bool IsAbortRequested() = 0;
     virtual bool IsPauseRequested() = 0;
     virtual void WaitForResume() = 0;
+    virtual HANDLE GetAbortEvent() { return nullptr; } // null: it must be asked now and then
 
 protected:
     ~IKMTranscoderController() = default;
