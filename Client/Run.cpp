@@ -209,7 +209,7 @@ void SwitchOffPictures(const Item& item)
 }
 } // namespace
 
-void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& cancel)
+void Transcode(const Arguments& arguments)
 {
     const bool isTimeline = IsTimeline(arguments.input);
     const auto transcoder = CreateTranscoder(isTimeline ? KMT_TRANSCODERID_TIMELINE : KMT_TRANSCODERID_FILE);
@@ -271,14 +271,10 @@ void Transcode(const Arguments& arguments, const volatile std::sig_atomic_t& can
         double done = 0;
         if (terminal && SUCCEEDED(job->GetProgress(&done)))
             std::fprintf(stderr, "\r%3d %%", static_cast<int>(done * 100));
-        if (cancel && SUCCEEDED(transcoder->CancelTranscoder())) // a job that hasn't begun never tells an end
-            break;
     }
     if (terminal)
         std::fputs("\r     \r", stderr);
     job->GetJobState(&state);
-    if (cancel && state != TranscoderJobState_Finished)
-        throw Failure{arguments.output + L": cancelled"};
     if (state != TranscoderJobState_Finished)
     {
         clips->CheckClips();

@@ -1,4 +1,4 @@
-// Transcodes one file: a small client of the engine.
+// Transcodes one file: a small client of the engine. A signal may end it at any time.
 #include "Failure.h"
 #include "OutputFormats.h"
 #include "Run.h"
@@ -8,38 +8,18 @@
 #include <clocale>
 #include <cstdio>
 
-static volatile std::sig_atomic_t g_cancel = 0;
-
-static int Run(int count, char** values)
+int main(int count, char** values)
 try
 {
+    std::setlocale(LC_ALL, "");
     CoInitializeEx(nullptr, COINIT_MULTITHREADED);
     const Arguments arguments = Parse(count, values);
     if (arguments.wantsHelp)
         std::printf("%s%sextensions of OUTPUT: %s\n", Usage, Examples, Utf8FromWide(GetKnownExtensions()).c_str());
     else
-        Transcode(arguments, g_cancel);
-    return 0;
+        Transcode(arguments);
 }
 catch (const std::exception& failure)
 {
     return Report(failure);
-}
-
-int main(int count, char** values)
-{
-    std::setlocale(LC_ALL, "");
-    const auto cancel = [](int signal) {
-        g_cancel = signal;
-        std::signal(signal, SIG_DFL); // the second one ends at once
-    };
-    for (const int signal : {SIGINT, SIGTERM, SIGHUP})
-    {
-        if (std::signal(signal, cancel) == SIG_IGN) // as nohup wants it
-            std::signal(signal, SIG_IGN);
-    }
-    const int status = Run(count, values);
-    if (g_cancel)
-        std::raise(g_cancel); // a shell ends its loop only for a program that a signal has ended
-    return status;
 }

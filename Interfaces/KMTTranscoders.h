@@ -10,7 +10,7 @@
 #include "KMTProgress.h"
 
 inline constexpr CLSID CLSID_KMTranscoderManager = "{75B9BD92-280E-4B7F-9DB2-70AF704A7A14}"_guid;
-// The same manager in a process of its own.
+// The same manager, made by the DLL host. That is a thread of this process, so it keeps no crash away from the client.
 inline constexpr CLSID CLSID_KMTranscoderManager_OutOfProcess = "{83BC4D85-C6F4-46D5-81BC-73F90417D827}"_guid;
 
 // Transcoders
@@ -109,6 +109,7 @@ struct IKMTranscoderController
     virtual bool IsAbortRequested() = 0;
     virtual bool IsPauseRequested() = 0;
     virtual void WaitForResume() = 0;
+    virtual HANDLE GetAbortEvent() { return nullptr; } // null: it must be asked now and then
 
 protected:
     ~IKMTranscoderController() = default;

@@ -13,6 +13,7 @@ bool CRunnableThread::Start()
 {
     if (m_hThread)
         return false;
+    m_process = GetCurrentProcessId();
     m_hThread = reinterpret_cast<HANDLE>(_beginthreadex(nullptr, m_stackSize, &ThreadProcedure, this, 0, &m_threadId));
     if (!m_hThread)
         m_lastError = GetLastError();

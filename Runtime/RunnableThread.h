@@ -25,6 +25,7 @@ public:
     bool Start(); // false while an earlier run wasn't waited for
     bool Wait(DWORD milliseconds = INFINITE);
     bool IsRunning() const { return m_hThread != nullptr; }
+    bool IsOfParent() const { return IsRunning() && m_process != GetCurrentProcessId(); } // this one was forked
     HANDLE GetHandle() const { return m_hThread; }
     // The engine reads neither of these.
     DWORD GetExitCode() const { return m_exitCode; }
@@ -38,6 +39,7 @@ private:
 
     HANDLE m_hThread = nullptr;
     unsigned m_threadId = 0;
+    DWORD m_process = 0;
     IThreadRunnable* m_pRunnable;
     const char* m_name;
     DWORD m_exitCode = 0;

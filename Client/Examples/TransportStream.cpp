@@ -2,6 +2,7 @@
 #include "../Failure.h"
 
 #include <KMTTransportStream.h>
+#include <UnfinishedFiles.h>
 #include <atlbase.h>
 
 #include <cstdio>
@@ -53,8 +54,14 @@ try
     if (IsSameFile(WideFromUtf8(arguments[2]).c_str(), WideFromUtf8(arguments[3]).c_str()))
         throw Failure{L"the output is the input"};
     std::ifstream input(arguments[2], std::ios::binary);
-    std::ofstream output(arguments[3], std::ios::binary);
+    std::ofstream output;
+    CUnfinishedFile unfinished; // as long as it isn't kept
+    unfinished.Begin([&] {
+        output.open(arguments[3], std::ios::binary);
+        return WideFromUtf8(arguments[3]);
+    });
     Convert(Forms.at(arguments[1]), input, output);
+    unfinished.Keep();
 }
 catch (const std::exception& failure)
 {

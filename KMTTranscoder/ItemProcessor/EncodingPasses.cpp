@@ -49,8 +49,9 @@ HRESULT CEncodingPasses::Prepare(ULONG pass)
 
 HRESULT CEncodingPasses::PrepareWrittenFirstPass()
 {
-    m_strPassFilePath = MakeTempFile(GetTempFolder(), L"AAC");
-    m_strStatisticsFilePath = MakeTempFile(GetTempFolder(), L"AAC");
+    const auto make = [] { return MakeTempFile(GetTempFolder(), L"AAC"); };
+    m_strPassFilePath = m_passFile.Begin(make);
+    m_strStatisticsFilePath = m_statisticsFile.Begin(make);
     KM_CHECK_CALL(SetEncoderPass(1));
     KM_CHECK_CALL(m_graph.m_pGraphFactoryRegistry->SetOutputUri(m_graph.m_pFileWriter, CComBSTR(m_strPassFilePath)));
     return S_OK;
@@ -105,10 +106,6 @@ void CEncodingPasses::DeleteEncoderFiles()
 
 void CEncodingPasses::DeleteFiles()
 {
-    for (std::wstring* const path : {&m_strPassFilePath, &m_strStatisticsFilePath})
-        if (!path->empty())
-        {
-            DeleteFileW(path->c_str());
-            path->clear();
-        }
+    m_passFile.Delete();
+    m_statisticsFile.Delete();
 }

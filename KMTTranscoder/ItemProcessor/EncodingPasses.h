@@ -3,13 +3,14 @@
 
 #include "KMTTranscoder/ItemProcessor/GraphTarget.h"
 
+#include <UnfinishedFiles.h>
+
 struct IKDProfileExchange;
 
 class CEncodingPasses
 {
 public:
     CEncodingPasses(ItemGraph& graph, CGraphTarget& target) : m_graph(graph), m_target(target) {}
-    ~CEncodingPasses() { DeleteFiles(); }
 
     // Binds the sink to the target, or to a file of its first pass: the target stays untouched until the last one.
     HRESULT BindTarget(bool throughStream);
@@ -31,4 +32,5 @@ private:
     CGraphTarget& m_target;
     // Temporary files: what the first pass writes, and what the encoder notes for the second.
     std::wstring m_strPassFilePath, m_strStatisticsFilePath;
+    CUnfinishedFile m_passFile, m_statisticsFile;
 };

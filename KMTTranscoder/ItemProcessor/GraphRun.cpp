@@ -123,12 +123,11 @@ void CGraphRun::Close(LONGLONG durationForTags)
 }
 
 // -------------------------------------------------------------------------------------------------------- the wait
-HRESULT CGraphRun::Wait(IKMTranscoderController& controller, HANDLE hWakeEvent)
+HRESULT CGraphRun::Wait(IKMTranscoderController& controller)
 {
     if (!m_graph.m_pGraphBuilder || !m_graph.m_pProgress)
         return E_POINTER;
     const CAutoPreventPause preventPause(controller, !CanPauseGraph(m_graph.m_pGraphBuilder));
-    m_hWakeEvent = hWakeEvent;
     m_graph.m_pProgress->SetProgress(0.0);
     for (ULONG pass = 1; pass <= m_graph.m_nPassCount; ++pass)
     {
@@ -148,7 +147,7 @@ HRESULT CGraphRun::RunPass(ULONG pass, IKMTranscoderController& controller)
     m_dwLastPositionTick = GetTickCount();
     for (m_bPassIsDone = false; !m_bPassIsDone;)
     {
-        KM_TRY(WaitForEvents());
+        KM_TRY(WaitForEvents(controller.GetAbortEvent()));
         if (const double progress = m_bPassIsDone ? 0.0 : GetPassProgress(pass); progress > 0.0)
             m_graph.m_pProgress->SetProgress(progress);
         if (const HRESULT hr = m_hrInternalError; FAILED(hr))
@@ -160,6 +159,7 @@ HRESULT CGraphRun::RunPass(ULONG pass, IKMTranscoderController& controller)
         if (controller.IsAbortRequested())
         {
             KM_LOG(Info, L"canceled by user");
+            m_target.Delete();
             m_bPassIsDone = false;
             return S_OK;
         }
@@ -172,13 +172,13 @@ HRESULT CGraphRun::RunPass(ULONG pass, IKMTranscoderController& controller)
 }
 
 // Until something happens, at most 200 ms.
-HRESULT CGraphRun::WaitForEvents()
+HRESULT CGraphRun::WaitForEvents(HANDLE hAbortEvent)
 {
     const CComQIPtr<IMediaEventEx> pEvents(m_graph.m_pGraphBuilder);
     LONG_PTR eventHandle = 0;
     KM_TRY(pEvents ? pEvents->GetEventHandle(&eventHandle) : E_NOINTERFACE);
-    const HANDLE handles[] = {reinterpret_cast<HANDLE>(eventHandle), m_hWakeEvent};
-    const DWORD handleCount = m_hWakeEvent ? 2 : 1;
+    const HANDLE handles[] = {reinterpret_cast<HANDLE>(eventHandle), hAbortEvent};
+    const DWORD handleCount = hAbortEvent ? 2 : 1;
     const DWORD outcome = MsgWaitForMultipleObjects(handleCount, handles, FALSE, 200, QS_ALLINPUT);
     if (outcome == WAIT_OBJECT_0)
         return HandleEvents();

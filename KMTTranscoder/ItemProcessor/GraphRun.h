@@ -30,8 +30,8 @@ public:
     HRESULT Open(IKMTranscoderOptions* pOptions, bool throughStream);
     HRESULT ListenToAsfWriter(); // nothing for other sinks
     HRESULT Start();
-    // Also S_OK when the user cancelled. The event, if there is one, has the controller asked at once.
-    HRESULT Wait(IKMTranscoderController& controller, HANDLE hWakeEvent = nullptr);
+    // Also S_OK when the user cancelled: then the target is deleted.
+    HRESULT Wait(IKMTranscoderController& controller);
     // Takes the graph apart and completes the target of a finished run.
     void Close(LONGLONG durationForTags);
 
@@ -45,7 +45,7 @@ public:
 
 private:
     HRESULT RunPass(ULONG pass, IKMTranscoderController& controller);
-    HRESULT WaitForEvents();
+    HRESULT WaitForEvents(HANDLE hAbortEvent);
     HRESULT HandleEvents();
     HRESULT HandleEvent(LONG code, LONG_PTR parameter1, LONG_PTR parameter2);
     HRESULT HandleErrorAbort(HRESULT hrError);
@@ -64,7 +64,6 @@ private:
     CGraphTarget m_target;
     CEncodingPasses m_passes{m_graph, m_target};
     CComPtr<IUnknown> m_pStatusCallback; // of the Windows Media writer
-    HANDLE m_hWakeEvent = nullptr;
     bool m_bPassIsDone = false, m_bFinished = false;
     std::atomic<HRESULT> m_hrInternalError{S_OK};
     LONGLONG m_llLastPosition = 0;

@@ -60,6 +60,12 @@ HRESULT CGraphTarget::BindFileAsStream()
     return S_OK;
 }
 
+void CGraphTarget::Delete()
+{
+    if (m_bFileOpened && IsFileThere())
+        DeleteFileW(m_strFilePath.c_str());
+}
+
 // A target without its tags is still a good one.
 void CGraphTarget::Complete(LONGLONG duration)
 {

@@ -22,6 +22,7 @@ public:
     HRESULT Bind(bool throughStream);                        // a file too; the sink returns to its header at the end
     IStream* GetSinkStream() const { return m_pSinkStream; } // null when the sink opens the file itself
     void Close() { m_pSinkStream = nullptr; }
+    void Delete(); // the file, while the sink still writes: it needn't bring it to a good end then
     // Writes the item's metadata into the whole target, once the sink is gone. A duration of 0 isn't written.
     void Complete(LONGLONG duration);
 

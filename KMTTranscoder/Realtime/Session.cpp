@@ -31,6 +31,11 @@ public:
         if (m_pSession)
             m_pSession->ForgetReader();
     }
+    ULONG InternalRelease()
+    {
+        const ULONG left = CComObjectRootEx::InternalRelease();
+        return left == 0 && m_pSession && m_pSession->IsOfParent() ? InternalAddRef() : left;
+    }
 
     HRESULT Read(void* pv, ULONG cb, ULONG* pcbRead) override
     try
@@ -146,6 +151,9 @@ HRESULT CKMTTranscoderDirectShowDefaultSession::DestroyGraph()
 HRESULT CKMTTranscoderDirectShowDefaultSession::PrepareSessionRealtime()
 {
     KM_PROFILE_SCOPE();
+    const WorkInProgress work;
+    if (work.IsTooLate())
+        return E_ABORT;
     const std::lock_guard lock(m_lock);
     KM_TRY(m_pGraph.CoCreateInstance(CLSID_FilterGraph));
     const CGraphFactoryRegistryHolder registry;
@@ -166,6 +174,9 @@ HRESULT CKMTTranscoderDirectShowDefaultSession::StartSessionRealtime(ISequential
 {
     KM_PROFILE_SCOPE();
     KM_OUT(ppSequentialStream);
+    const WorkInProgress work;
+    if (work.IsTooLate())
+        return E_ABORT;
     const std::lock_guard lock(m_lock);
     if (!m_pGraph)
         KM_TRY(PrepareSessionRealtime());
@@ -182,7 +193,8 @@ HRESULT CKMTTranscoderDirectShowDefaultSession::StartSessionRealtime(ISequential
 
     m_run.isStarted = true;
     m_run.startMS = 0;
-    m_workerThread.Start(); // without it, events are taken only when a read comes short
+    if (m_workerThread.Start()) // without it, events are taken only when a read comes short
+        m_startedEvent.Wait(INFINITE);
     KM_TRY(m_llNextPositionMS != 0 ? SetCurrentPosition(m_llNextPositionMS) : RunGraph());
     return pStream.QueryInterface(ppSequentialStream);
 }
@@ -281,14 +293,15 @@ HRESULT CKMTTranscoderDirectShowDefaultSession::RestartAt(LONGLONG llPosition)
 
 LONG CKMTTranscoderDirectShowDefaultSession::HandleEventsUntilStopped()
 {
-    const CComQIPtr<IMediaEventEx> pEvents(m_pGraph);
-    LONG_PTR graphEvent = 0;
-    if (!pEvents || FAILED(pEvents->GetEventHandle(&graphEvent)) || !graphEvent)
-        return 0;
     const WorkInProgress work([this] {
         m_stopEvent.Set();
         return true;
     });
+    m_startedEvent.Set();
+    const CComQIPtr<IMediaEventEx> pEvents(m_pGraph);
+    LONG_PTR graphEvent = 0;
+    if (!pEvents || FAILED(pEvents->GetEventHandle(&graphEvent)) || !graphEvent)
+        return 0;
     const HANDLE handles[] = {reinterpret_cast<HANDLE>(graphEvent), m_stopEvent.GetHandle()};
     while (WaitForMultipleObjects(std::size(handles), handles, FALSE, INFINITE) == WAIT_OBJECT_0)
     {

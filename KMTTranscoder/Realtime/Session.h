@@ -38,6 +38,13 @@ public:
                                                  IKMTranscoderProfile** ppValidProfile);
     HRESULT FinalConstruct();
     void FinalRelease();
+    ULONG InternalRelease()
+    {
+        const ULONG left = CComObjectRootEx::InternalRelease();
+        return left == 0 && IsOfParent() ? InternalAddRef() : left;
+    }
+    // In a forked process, which has none of its threads: session and stream stay there for good.
+    bool IsOfParent() const { return m_workerThread.IsOfParent(); }
 
     // Each once, in this order: the source part, then the rest of the graph and its first run.
     HRESULT PrepareSessionRealtime();
@@ -104,7 +111,7 @@ private:
     };
     Run m_run;
 
-    CWindowsEvent m_stopEvent;
+    CWindowsEvent m_startedEvent, m_stopEvent; // of the worker
     CComThreadRunnableAdapter<Session> m_worker{this, &Session::HandleEventsUntilStopped};
     CRunnableThread m_workerThread{&m_worker, "Event Handler Thread"};
     KMRuntimeLogger::CObjectLifetime m_lifetime{this, ClassName};

@@ -31,6 +31,7 @@ public:
     LONG PreventPause() override { return 0; }
     LONG AllowPause() override { return 0; }
     void WaitForResume() override {}
+    HANDLE GetAbortEvent() override { return m_hStopEvent; }
 
 private:
     const HANDLE m_hStopEvent;
@@ -237,7 +238,7 @@ HRESULT CKMTranscoderItem::RunGraph(HANDLE hStopEvent)
         SetEncoderDuration();
     KM_TRY(m_run.Start());
     CStopController controller(hStopEvent);
-    return m_run.Wait(controller, hStopEvent);
+    return m_run.Wait(controller);
 }
 
 // Here a start or a stop that lies outside the source is dropped, each for itself. A source that tells no length takes

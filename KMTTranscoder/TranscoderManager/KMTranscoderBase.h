@@ -61,6 +61,7 @@ public:
     bool IsAbortRequested() override;
     bool IsPauseRequested() override;
     void WaitForResume() override; // or for an abort
+    HANDLE GetAbortEvent() override { return m_run.GetStopEvent(); }
 
 protected:
     CKMTranscoderBase(CConfiguratorList<IKMTranscoderSource>::Names sources,

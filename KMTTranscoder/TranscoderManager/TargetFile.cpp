@@ -6,7 +6,6 @@
 #include "Runtime/Paths.h"
 
 #include <KavoDiscFiles.h>
-#include <UnfinishedFiles.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -126,7 +125,7 @@ HRESULT CTargetFile::Prepare()
     if (m_strPath.empty())
         return S_OK;
     const auto make = [this](const std::wstring& path) {
-        if (!m_written.Open(path, CREATE_NEW))
+        if (m_unfinished.Begin([&] { return m_written.Open(path, CREATE_NEW) ? path : L""; }).empty())
             return false;
         MarkUnfinished(m_written.GetHandle());
         m_strWrittenPath = path;
@@ -187,6 +186,7 @@ HRESULT CTargetFile::Replace()
             return HRESULT_FROM_WIN32(ERROR_FILE_EXISTS);
         std::filesystem::permissions(Utf8FromWide(m_strWrittenPath), before.permissions(), ignored);
         // Another job may finish at this moment, so what comes out is looked at once more.
+        const CUncutStep step;
         if (SwapFiles(m_strWrittenPath.c_str(), m_strReplacedPath.c_str()))
         {
             if (!MayReplace(m_strWrittenPath))
@@ -227,6 +227,7 @@ void CTargetFile::Discard()
 
 void CTargetFile::Forget()
 {
+    m_unfinished.Keep();
     m_strWrittenPath.clear();
     m_strReplacedPath.clear();
     m_written.Forget();

@@ -4,6 +4,7 @@
 #include "KMTTranscoder/Options/ErrorOptions.h"
 #include "KMTTranscoder/Options/OptionCallbackRegistry.h"
 
+#include <UnfinishedFiles.h>
 #include <comutils.h>
 
 #include <filesystem>
@@ -74,6 +75,7 @@ private:
     std::wstring m_strWrittenPath;  // what Prepare made; empty when the path is no file of ours
     std::wstring m_strReplacedPath; // the file that it is to replace, links followed
     CMetFile m_written, m_replaced;
+    CUnfinishedFile m_unfinished;       // the written one
     bool m_bReplacesUnfinished = false; // of another job
 };
 

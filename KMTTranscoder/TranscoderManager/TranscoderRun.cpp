@@ -40,6 +40,8 @@ void CTranscoderRun::SetState(State state)
 
 HRESULT CTranscoderRun::Claim()
 {
+    if (IsProcessEnding())
+        return E_ABORT;
     std::unique_lock lock(m_lock);
     if (m_state == State::LastJobDone)
     {
@@ -62,6 +64,7 @@ void CTranscoderRun::Start(std::function<void()> body)
     std::promise<void> end;
     const std::lock_guard lock(m_lock);
     m_end = end.get_future().share();
+    m_process = GetCurrentProcessId();
     m_pLastReference = std::make_shared<CComPtr<IUnknown>>();
     m_thread = std::thread([pCallbacks = m_pCallbacks, pStop = m_pStop, pLastReference = m_pLastReference,
                             body = std::move(body), end = std::move(end)]() mutable {
@@ -81,6 +84,8 @@ void CTranscoderRun::Start(std::function<void()> body)
 
 void CTranscoderRun::WaitForEnd()
 {
+    if (IsOfParent())
+        return;
     std::unique_lock lock(m_lock);
     const std::shared_future<void> end = m_end;
     lock.unlock();
@@ -109,6 +114,8 @@ void CTranscoderRun::End()
 
 bool CTranscoderRun::TakesLastReference(IUnknown* pTranscoder)
 {
+    if (IsOfParent())
+        return true;
     const std::lock_guard lock(m_lock);
     if (m_state == State::Idle || !IsCallingClient())
         return false;

@@ -125,6 +125,12 @@ std::wstring FileTarget::Path()
     return m_path;
 }
 
+bool FileTarget::IsDeleted()
+{
+    const std::wstring path = Path();
+    return !path.empty() && !PathFileExistsW(path.c_str());
+}
+
 IoPtr FileTarget::ReadBack()
 {
     auto reader = std::make_unique<FileReader>();

@@ -20,6 +20,7 @@ public:
     // Reads what was written; null for somebody's stream, which may be for writing only.
     IoPtr ReadBack();
     std::wstring Path();
+    bool IsDeleted(); // the file has lost its name: nobody waits for it
     HRESULT Result() const { return m_result ? m_result->load() : S_OK; } // the first failure so far
     HRESULT Finish();
 

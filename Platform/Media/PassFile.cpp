@@ -13,10 +13,12 @@ namespace Media
 void PassFile::Create()
 {
     Remove();
-    std::string folder = (std::filesystem::temp_directory_path() / "encoderXXXXXX").string();
-    if (!mkdtemp(folder.data()))
-        AtlThrow(HRESULT_FROM_WIN32(ErrorFromErrno(errno)));
-    m_path = WideFromUtf8(folder + "/pass");
+    m_path = m_folder.Begin([] {
+        std::string folder = (std::filesystem::temp_directory_path() / "encoderXXXXXX").string();
+        if (!mkdtemp(folder.data()))
+            AtlThrow(HRESULT_FROM_WIN32(ErrorFromErrno(errno)));
+        return WideFromUtf8(folder);
+    }) + L"/pass";
 }
 
 HRESULT PassFile::CheckSpace() const
@@ -32,10 +34,7 @@ HRESULT PassFile::CheckSpace() const
 
 void PassFile::Remove()
 {
-    if (m_path.empty())
-        return;
-    std::error_code error;
-    std::filesystem::remove_all(std::filesystem::path(Utf8FromWide(m_path)).parent_path(), error);
+    m_folder.Delete();
     m_path.clear();
 }
 } // namespace Media

@@ -2,7 +2,7 @@
 // of their own, for encoders choose names that anybody could guess, and overwrite what is there.
 #pragma once
 
-#include <windows.h>
+#include <UnfinishedFiles.h>
 
 #include <string>
 
@@ -11,11 +11,6 @@ namespace Media
 class PassFile
 {
 public:
-    PassFile() = default;
-    ~PassFile() { Remove(); }
-    PassFile(const PassFile&) = delete;
-    PassFile& operator=(const PassFile&) = delete;
-
     const std::wstring& Path() const { return m_path; } // empty: there is none
     void Create();                                      // AtlThrow when it can't be made
     // Encoders don't tell why they couldn't write, and not always that they couldn't.
@@ -24,5 +19,6 @@ public:
 
 private:
     std::wstring m_path;
+    CUnfinishedFile m_folder;
 };
 } // namespace Media

@@ -1,9 +1,13 @@
 #include "PictureEncoder.h"
 
+#include <WorkInProgress.h>
+
 #include <algorithm>
 #include <cmath>
 #include <fstream>
+#include <future>
 #include <map>
+#include <thread>
 
 namespace Media
 {
@@ -232,6 +236,20 @@ FramePtr CopyWithRows(const AVFrame& picture, int rows)
     Check(av_frame_copy_props(copy.get(), &picture));
     return copy;
 }
+
+// An encoder that is broken off first finishes the pictures that its threads work on. Nobody waits for that but the end
+// of the process.
+void FreeLater(CodecPtr codec)
+{
+    std::promise<void> noted;
+    const std::future<void> isNoted = noted.get_future();
+    std::thread([noted = std::move(noted), codec = std::move(codec)]() mutable {
+        const WorkInProgress work;
+        noted.set_value();
+        codec.reset();
+    }).detach();
+    isNoted.wait();
+}
 } // namespace
 
 // Two passes for encoders that go by a quantiser: the first one notes what each picture takes at a middling one, the
@@ -317,7 +335,13 @@ int PictureEncoder::GetSizeStep(AVCodecID codec)
 
 void PictureEncoder::Close()
 {
+    if (m_codec && !m_hasEnded && !m_settings.pass) // those of a pass have files, which go next
+        Guarded([this] {
+            FreeLater(std::move(m_codec));
+            return S_OK;
+        });
     m_codec.reset();
+    m_hasEnded = false;
     m_ready.clear();
     m_statistics.reset();
     m_last = AV_NOPTS_VALUE;
@@ -410,6 +434,7 @@ bool PictureEncoder::IsKeyDue(int64_t time)
 HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
 {
     return Guarded([&] {
+        m_hasEnded = !frame;
         FramePtr picture;
         if (frame)
         {

@@ -73,6 +73,7 @@ private:
     PictureEncoderSettings m_settings;
     PictureFormat m_format;
     CodecPtr m_codec;
+    bool m_hasEnded = false;  // it got the last picture
     HeaderFilterPtr m_header; // for the packets that have one; null: it stands apart, or is right
     std::deque<PacketPtr> m_ready;
     int m_rows = 0; // that it reads of a picture, where that may be more than there are

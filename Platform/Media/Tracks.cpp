@@ -143,7 +143,11 @@ public:
             m_thread.join();
         return FAILED(hr) ? hr : FAILED(m_result) ? m_result.load() : m_target.End(m_stream);
     }
-    void BreakOff() override { Stop(); }
+    void BreakOff() override
+    {
+        m_isRestWanted = true;
+        Stop();
+    }
 
 private:
     HRESULT PassOn()
@@ -188,8 +192,8 @@ private:
             if (SUCCEEDED(hr))
                 hr = WriteReady(std::chrono::steady_clock::time_point::max());
         }
-        // Broken off: encoders hold back seconds of pictures, which may take long.
-        if (SUCCEEDED(hr) && !hasEnded && SUCCEEDED(m_encoder.Put(nullptr, MediaTimeBase)))
+        // Encoders hold back seconds of pictures, which may take long.
+        if (SUCCEEDED(hr) && !hasEnded && m_isRestWanted && SUCCEEDED(m_encoder.Put(nullptr, MediaTimeBase)))
             hr = WriteReady(std::chrono::steady_clock::now() + PatienceAtBreak);
         return hr;
     }
@@ -209,6 +213,7 @@ private:
     CFlowQueue m_queue{WaitingPictures};
     std::thread m_thread;
     std::atomic<HRESULT> m_result{S_OK};
+    std::atomic<bool> m_isRestWanted{false}; // though it was broken off
 };
 
 // ----------------------------------------------------------------------------------------------------------- sound

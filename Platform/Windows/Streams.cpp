@@ -1,5 +1,6 @@
 // Streams over memory and files.
 #include "Paths.h"
+#include "UnfinishedFiles.h"
 #include "StorageStream.h"
 
 #include <atlcom.h>
@@ -324,8 +325,13 @@ HRESULT SHCreateStreamOnFileW(LPCWSTR path, DWORD mode, IStream** out)
     if (name.empty())
         return HRESULT_FROM_WIN32(static_cast<LONG>(GetLastError()));
     constexpr int accesses[] = {O_RDONLY, O_WRONLY, O_RDWR, O_RDWR};
-    const int file =
-        open(name.c_str(), accesses[mode & 3] | O_CLOEXEC | (mode & STGM_CREATE ? O_CREAT | O_TRUNC : 0), 0666);
+    const int access = accesses[mode & 3] | O_CLOEXEC | (mode & STGM_CREATE ? O_TRUNC : 0);
+    int file = open(name.c_str(), access);
+    if (file < 0 && errno == ENOENT && mode & STGM_CREATE)
+    {
+        const CUncutStep step; // a file that the end of the process has deleted doesn't come back
+        file = open(name.c_str(), access | O_CREAT, 0666);
+    }
     struct stat info;
     if (file < 0 || fstat(file, &info) != 0)
         return HRESULT_FROM_WIN32(static_cast<LONG>(ErrorFromErrno(errno)));

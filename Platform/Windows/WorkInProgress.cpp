@@ -1,5 +1,7 @@
 #include <WorkInProgress.h>
 
+#include "UnfinishedFiles.h"
+
 #include <chrono>
 #include <condition_variable>
 #include <cstdlib>
@@ -23,6 +25,9 @@ struct Work
 };
 std::map<const WorkInProgress*, Work> all;
 bool isEnding = false;
+std::thread::id endingThread; // the first one
+std::chrono::steady_clock::time_point latestEnd;
+size_t heldWork = 0;             // that can't end, for a thread of it ends the process
 thread_local int depth = 0;      // of work within work
 thread_local size_t ownWork = 0; // that can't end before this thread
 
@@ -30,15 +35,37 @@ thread_local size_t ownWork = 0; // that can't end before this thread
 [[gnu::destructor]] void EndProcess()
 {
     std::unique_lock guard(lock);
-    if (std::exchange(isEnding, true))
-        return;
+    if (!std::exchange(isEnding, true))
+    {
+        endingThread = std::this_thread::get_id();
+        latestEnd = std::chrono::steady_clock::now() + Patience;
+    }
     std::erase_if(all, [](const auto& entry) {
         const auto& [stop, thread] = entry.second;
         return !stop() || thread == std::this_thread::get_id();
     });
-    changed.wait_for(guard, Patience, [] { return all.size() <= ownWork; });
-    if (ownWork)
+    heldWork += ownWork;
+    changed.notify_all();
+    changed.wait_until(guard, latestEnd, [] { return all.size() <= heldWork; });
+    if (std::exchange(ownWork, 0))
         changed.wait_for(guard, ShortPatience, [] { return all.empty(); });
+    DeleteUnfinishedFiles();
+}
+
+// `exit` goes backwards, so it comes to this before it destroys what was there already, such as the client's objects.
+// Each call takes one registration. Only the first thread goes on: the system's `exit` isn't made for two.
+bool WatchExit()
+{
+    constexpr int MostThreads = 16;
+    for (int i = 0; i < MostThreads; ++i)
+        on_exit(
+            [](int, void*) {
+                EndProcess();
+                if (endingThread != std::this_thread::get_id())
+                    std::this_thread::sleep_until(latestEnd);
+            },
+            nullptr);
+    return true;
 }
 
 // A forked process has none of the threads.
@@ -62,9 +89,7 @@ bool IsProcessEnding()
 
 WorkInProgress::WorkInProgress(std::function<bool()> stop)
 {
-    // `exit` goes backwards, so it comes to this before it destroys what was there already, such as the client's
-    // objects.
-    [[maybe_unused]] static const int registration = on_exit([](int, void*) { EndProcess(); }, nullptr);
+    [[maybe_unused]] static const bool isWatched = WatchExit();
     const std::lock_guard guard(lock);
     m_isTooLate = depth++ == 0 && isEnding;
     if (m_isTooLate)

@@ -1,7 +1,44 @@
-// Files that several jobs or programs want to make: which one has the name, and whether it is finished.
+// Files that aren't finished: which of several jobs or programs has the name, and what becomes of them.
 #pragma once
 
 #include <windows.h>
+
+#include <csignal>
+#include <functional>
+#include <string>
+
+// A file, or a folder of files, that is deleted unless it is kept: with this object, or when the process ends before. A
+// signal that ends the process deletes it too, unless the client handles that signal itself.
+class CUnfinishedFile
+{
+public:
+    CUnfinishedFile() = default;
+    ~CUnfinishedFile() { Delete(); }
+    CUnfinishedFile(const CUnfinishedFile&) = delete;
+    CUnfinishedFile& operator=(const CUnfinishedFile&) = delete;
+
+    // make: makes it and returns its path, which comes back; empty when it can't. The one before is deleted.
+    std::wstring Begin(const std::function<std::wstring()>& make);
+    void Keep();
+    void Delete(); // unless another file has got its name, or it is a device
+
+private:
+    struct UnfinishedEntry* m_entry = nullptr;
+};
+void DeleteUnfinishedFiles(); // of all objects
+
+// A step with files that no such signal may cut in two. Not for one within another.
+class CUncutStep
+{
+public:
+    CUncutStep();
+    ~CUncutStep();
+    CUncutStep(const CUncutStep&) = delete;
+    CUncutStep& operator=(const CUncutStep&) = delete;
+
+private:
+    sigset_t m_before;
+};
 
 // Is the open file the one of that name?
 bool IsSameFile(HANDLE file, LPCWSTR path);

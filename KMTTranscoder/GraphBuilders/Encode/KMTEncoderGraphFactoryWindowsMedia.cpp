@@ -8,6 +8,8 @@
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
+#include <UnfinishedFiles.h>
+
 using KMTWindowsMedia::IsWindowsMediaAvailable;
 
 namespace
@@ -20,8 +22,6 @@ bool IsWindowsMediaType(const wchar_t* wszProfileType)
 class CKMTEncoderGraphFactoryWindowsMedia : public IKMTEncoderGraphFactory
 {
 public:
-    ~CKMTEncoderGraphFactoryWindowsMedia() override { DeleteTempFile(); }
-
     bool CanCreateEncoderGraph(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
                                CProfileWrapper&) override
     {
@@ -46,13 +46,8 @@ public:
                             const wchar_t* wszProfileType, IKMTranscoderProfile* pProfile) override;
 
 private:
-    void DeleteTempFile() const
-    {
-        if (!m_wszTmpFileName.empty())
-            DeleteFileW(m_wszTmpFileName.c_str());
-    }
-
     std::wstring m_wszTmpFileName; // that the last writer was given for a start; it stays empty
+    CUnfinishedFile m_tmpFile;
 };
 } // namespace
 
@@ -93,8 +88,7 @@ HRESULT CKMTEncoderGraphFactoryWindowsMedia::CreateEncoderGraph(IKMTranscoderOpt
         return E_POINTER;
     if ((videoPinList.empty() && audioPinList.empty()) || !IsWindowsMediaType(wszProfileType))
         return E_INVALIDARG;
-    DeleteTempFile();
-    m_wszTmpFileName = FileAccess::CreateTempFilePath();
+    m_wszTmpFileName = m_tmpFile.Begin(FileAccess::CreateTempFilePath);
 
     IPin* const pVideoPin = videoPinList.empty() ? nullptr : videoPinList.front().p;
     IPin* const pAudioPin = audioPinList.empty() ? nullptr : audioPinList.front().p;

@@ -9,6 +9,8 @@
 #include "Runtime/KMCFPropertyAccessor.h"
 #include "Runtime/KMRuntimeLogger.h"
 
+#include <UnfinishedFiles.h>
+
 #include <algorithm>
 #include <tuple>
 
@@ -89,12 +91,10 @@ HRESULT PrepareForReader(IBaseFilter* pWriter)
 {
     CComPtr<IFileSinkFilter> pFileSink;
     KM_TRY(pWriter->QueryInterface(&pFileSink));
-    const std::wstring path = FileAccess::CreateTempFilePath();
-    HRESULT hr = pFileSink->SetFileName(path.c_str(), nullptr);
-    if (SUCCEEDED(hr))
-        hr = KMTWindowsMedia::RemoveAllSinks(pWriter);
-    DeleteFileW(path.c_str());
-    return hr;
+    CUnfinishedFile file;
+    const std::wstring path = file.Begin(FileAccess::CreateTempFilePath);
+    KM_TRY(pFileSink->SetFileName(path.c_str(), nullptr));
+    return KMTWindowsMedia::RemoveAllSinks(pWriter);
 }
 
 class CKMTEncoderGraphFactoryWindowsMediaRealtime : public IKMTEncoderGraphFactoryRealtime

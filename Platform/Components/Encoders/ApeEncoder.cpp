@@ -100,9 +100,6 @@ protected:
         m_values = {};
         m_chain.Reset();
         m_spool.Release();
-        if (!m_spoolPath.empty())
-            DeleteFileW(m_spoolPath.c_str());
-        m_spoolPath.clear();
     }
 
 private:
@@ -180,9 +177,12 @@ private:
 
     HRESULT OpenSpool()
     {
-        m_spoolPath = MakeTempFile(GetTempFolder(), L"APE");
-        return m_spoolPath.empty() ? STG_E_ACCESSDENIED
-                                   : SHCreateStreamOnFileW(m_spoolPath.c_str(), STGM_READWRITE, &m_spool);
+        const std::wstring path = MakeTempFile(GetTempFolder(), L"APE");
+        if (path.empty())
+            return STG_E_ACCESSDENIED;
+        const HRESULT hr = SHCreateStreamOnFileW(path.c_str(), STGM_READWRITE, &m_spool);
+        DeleteFileW(path.c_str()); // it lasts as long as the stream
+        return hr;
     }
     HRESULT CopySpool()
     {
@@ -220,8 +220,7 @@ private:
     std::vector<BYTE> m_group; // coded, not written yet
     ApeIndex m_index;
     std::unique_ptr<AVMD5, HashDeleter> m_hash;
-    CComPtr<IStream> m_spool;
-    std::wstring m_spoolPath;
+    CComPtr<IStream> m_spool; // a temporary file
 };
 
 const ClassRegistration registration(ClassEntry{CLSID_KaApeEnc, CreateComponent<ApeEncoder>, L"Kavo APE Encoder"});

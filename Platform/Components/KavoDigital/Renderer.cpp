@@ -235,13 +235,16 @@ protected:
     // Broken off: what is there gets its end, so that it plays as far as it goes.
     void OnStop() override
     {
+        const bool isWanted = !m_target.IsDeleted();
         for (const TrackPtr& track : m_tracks)
         {
-            if (track)
+            if (track && isWanted)
                 track->BreakOff();
         }
         m_tracks.clear();
-        m_muxer.Finish(true);
+        if (isWanted)
+            m_muxer.Finish(true);
+        m_muxer.Close();
         m_target.Finish();
         if (m_plan && m_plan->Mode() == KDRateControl_TwoPassSecond)
             m_statistics.Remove();

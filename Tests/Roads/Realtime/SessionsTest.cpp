@@ -245,10 +245,16 @@ TEST_F(Sessions, TheEndOfTheProcessStopsThemAndItsJobs)
         files.Start();
         list.Start();
         files.WaitForProgress();
+        std::thread([&] {
+            while (SUCCEEDED(client.Start(song, Mp3).result)) // no new ones
+                ;
+        }).detach();
+        std::thread([] { std::exit(EXIT_FAILURE); }).detach(); // with this thread
         ExitWith([&] {
-            const bool isQuiet = ProcessState::Settled().threads == 1;
+            const bool isQuiet = ProcessState::Settled().threads <= 2;
             const bool isTidy = !std::filesystem::exists(folder.Path("file.mp4"));
-            return isQuiet && isTidy && !HasFailure() ? EXIT_SUCCESS : EXIT_FAILURE;
+            const bool isOver = files->StartTranscoder() == E_ABORT;
+            return isQuiet && isTidy && isOver && !HasFailure() ? EXIT_SUCCESS : EXIT_FAILURE;
         });
     };
     EXPECT_EXIT(endAtWork(), testing::ExitedWithCode(EXIT_SUCCESS), "");

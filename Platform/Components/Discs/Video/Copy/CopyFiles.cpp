@@ -17,27 +17,22 @@ void CheckSystem(bool hasWorked)
 
 WorkFolder::WorkFolder(const std::filesystem::path& parent)
 {
-    for (int number = 1;; ++number)
-    {
-        m_path = parent / ("unfinished-copy-" + std::to_string(number));
-        if (mkdir(m_path.c_str(), 0777) == 0)
-            return;
-        CheckSystem(errno == EEXIST);
-    }
-}
-
-WorkFolder::~WorkFolder()
-{
-    std::error_code ignored;
-    if (!m_path.empty())
-        std::filesystem::remove_all(m_path, ignored);
+    m_folder.Begin([&] {
+        for (int number = 1;; ++number)
+        {
+            m_path = parent / ("unfinished-copy-" + std::to_string(number));
+            if (mkdir(m_path.c_str(), 0777) == 0)
+                return WideFromUtf8(m_path.native());
+            CheckSystem(errno == EEXIST);
+        }
+    });
 }
 
 // Fails when another copy has taken the name meanwhile.
 void WorkFolder::Keep()
 {
     CheckSystem(std::rename(m_path.c_str(), (m_path.parent_path() / "VIDEO_TS").c_str()) == 0);
-    m_path.clear();
+    m_folder.Keep();
 }
 
 SectorFiles::SectorFiles(std::vector<std::filesystem::path> paths, int64_t fileSize)

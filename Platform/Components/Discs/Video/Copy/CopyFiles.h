@@ -4,6 +4,8 @@
 #include "../DvdDisc.h"
 #include "Buffer.h"
 
+#include <UnfinishedFiles.h>
+
 #include <cstdio>
 
 namespace Discs
@@ -13,15 +15,13 @@ class WorkFolder
 {
 public:
     explicit WorkFolder(const std::filesystem::path& parent);
-    ~WorkFolder();
-    WorkFolder(const WorkFolder&) = delete;
-    WorkFolder& operator=(const WorkFolder&) = delete;
 
     const std::filesystem::path& GetPath() const { return m_path; }
     void Keep();
 
 private:
     std::filesystem::path m_path;
+    CUnfinishedFile m_folder;
 };
 
 // Files as one row of sectors. Each is made when the row reaches it; E_FAIL behind the last.

@@ -1,0 +1,161 @@
+#include "UnfinishedFiles.h"
+
+#include "Paths.h"
+
+#include <atomic>
+#include <climits>
+#include <csignal>
+#include <cstring>
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <utility>
+
+// A signal handler may read it at any moment, so it is used again, but never destroyed.
+struct UnfinishedEntry
+{
+    std::atomic<bool> isTaken = true, isValid = false;
+    char path[PATH_MAX];
+    pid_t process; // a forked one doesn't delete the files of its parent
+    dev_t device;
+    ino_t number;
+    UnfinishedEntry* next;
+};
+
+namespace
+{
+constinit std::atomic<UnfinishedEntry*> entries = nullptr;
+constinit std::atomic<int> steps = 0;
+constinit std::atomic<bool> isEnding = false; // by a signal
+
+UnfinishedEntry* TakeEntry()
+{
+    for (UnfinishedEntry* entry = entries; entry; entry = entry->next)
+    {
+        if (!entry->isTaken.exchange(true))
+            return entry;
+    }
+    auto* const entry = new UnfinishedEntry;
+    entry->next = entries;
+    while (!entries.compare_exchange_weak(entry->next, entry))
+        ;
+    return entry;
+}
+
+// This and what it calls is for signal handlers, too.
+void DeleteFolder(const char* path)
+{
+    const int folder = open(path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    alignas(dirent64) char buffer[4096];
+    for (ssize_t size; (size = getdents64(folder, buffer, sizeof buffer)) > 0;)
+    {
+        for (ssize_t at = 0; at < size;)
+        {
+            const auto* const file = reinterpret_cast<const dirent64*>(buffer + at);
+            unlinkat(folder, file->d_name, 0);
+            at += file->d_reclen;
+        }
+    }
+    close(folder);
+    rmdir(path);
+}
+void Delete(const UnfinishedEntry& entry)
+{
+    struct stat now;
+    if (entry.process != getpid() || lstat(entry.path, &now) != 0 || now.st_dev != entry.device ||
+        now.st_ino != entry.number)
+        return;
+    if (S_ISDIR(now.st_mode))
+        DeleteFolder(entry.path);
+    else if (S_ISREG(now.st_mode))
+        unlink(entry.path);
+}
+
+void EndBySignal(int signal)
+{
+    constexpr int Patience = 1000; // ms; a forked process lacks the threads that were in a step
+    isEnding = true;
+    for (int i = 0; steps > 0 && i < Patience; ++i)
+        usleep(1000);
+    DeleteUnfinishedFiles();
+    std::signal(signal, SIG_DFL);
+    raise(signal); // comes when this returns
+}
+
+// Those by which users, shells and services end a program.
+bool WatchSignals()
+{
+    for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGPIPE, SIGTERM})
+    {
+        struct sigaction now;
+        if (sigaction(signal, nullptr, &now) == 0 && now.sa_handler == SIG_DFL)
+            std::signal(signal, EndBySignal);
+    }
+    return true;
+}
+} // namespace
+
+void DeleteUnfinishedFiles()
+{
+    for (const UnfinishedEntry* entry = entries; entry; entry = entry->next)
+    {
+        if (entry->isValid)
+            Delete(*entry);
+    }
+}
+
+// On this thread the signals wait. Where they come on another one, their handler waits for the end of the step; whoever
+// begins one later has no end.
+CUncutStep::CUncutStep()
+{
+    [[maybe_unused]] static const bool isWatching = WatchSignals();
+    sigset_t all;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &m_before);
+    ++steps;
+    if (!isEnding)
+        return;
+    --steps;
+    for (;;)
+        pause();
+}
+
+CUncutStep::~CUncutStep()
+{
+    --steps;
+    pthread_sigmask(SIG_SETMASK, &m_before, nullptr);
+}
+
+std::wstring CUnfinishedFile::Begin(const std::function<std::wstring()>& make)
+{
+    Delete();
+    const CUncutStep step;
+    const std::wstring path = make();
+    const std::string name = path.empty() ? std::string() : NativePath(GetFullPathName(path).c_str());
+    struct stat now;
+    if (name.empty() || name.size() >= PATH_MAX || lstat(name.c_str(), &now) != 0)
+        return path;
+    m_entry = TakeEntry();
+    std::strcpy(m_entry->path, name.c_str());
+    m_entry->process = getpid();
+    m_entry->device = now.st_dev;
+    m_entry->number = now.st_ino;
+    m_entry->isValid = true;
+    return path;
+}
+
+void CUnfinishedFile::Keep()
+{
+    if (!m_entry)
+        return;
+    m_entry->isValid = false;
+    std::exchange(m_entry, nullptr)->isTaken = false;
+}
+
+void CUnfinishedFile::Delete()
+{
+    if (m_entry)
+        ::Delete(*m_entry);
+    Keep();
+}
