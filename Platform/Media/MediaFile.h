@@ -8,6 +8,7 @@
 #include "Probe.h"
 
 #include <functional>
+#include <map>
 
 namespace Media
 {
@@ -40,13 +41,15 @@ private:
     struct Text
     {
         unsigned stream;
+        int64_t place; // in the file
         REFERENCE_TIME start;
         MediaUnit unit; // empty once it was read
     };
     HRESULT OpenInput(); // at its beginning
     void Begin();
-    MediaUnit MakeUnit(PacketPtr packet) const;
+    MediaUnit MakeUnit(PacketPtr packet);
     void FindTexts(REFERENCE_TIME position);
+    bool IsOnScreen(Text& text, REFERENCE_TIME position);
     bool CountsOn();
     REFERENCE_TIME ReadTimeAt(int64_t byte);
     bool SeekToBlock(REFERENCE_TIME position);
@@ -72,5 +75,6 @@ private:
     bool m_hasPicture = false, m_hasEnded = false; // this run
     REFERENCE_TIME m_skipTo = 0;                   // packets that end before this time aren't needed
     std::vector<Text> m_texts;                     // found before the place of this run
+    std::map<int, int64_t> m_partTimes;            // by the stream: when the subtitle shows whose parts come
 };
 } // namespace Media
