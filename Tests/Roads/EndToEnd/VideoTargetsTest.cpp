@@ -131,7 +131,6 @@ TEST(VideoTargets, TakeEverySource)
             const char* const more = isMkv && source.moreInMkv ? source.moreInMkv : source.more;
             EXPECT_EQ(film.codecs, target.codec + std::string(*more ? " " : "") + more);
             EXPECT_EQ(film.languages, isMkv && source.languagesInMkv ? source.languagesInMkv : source.languages);
-            EXPECT_FALSE(film.showsTexts);
             ASSERT_EQ(film.pictures.size(), source.pictures);
             const Picture& first = film.pictures.front();
             EXPECT_EQ(first.width, source.width);
@@ -143,6 +142,7 @@ TEST(VideoTargets, TakeEverySource)
             EXPECT_LT(film.Flashes()[0], 0.441); // no more in front than the sources have
             const auto subtitles = std::ranges::count(std::string_view(more), ' ') * (source.moreInMkv != nullptr);
             EXPECT_EQ(std::ssize(film.texts), subtitles);
+            EXPECT_EQ(film.showsTexts, subtitles == 2); // by the first one, for which MP4 may have no place
             for (const auto& [time, text] : film.texts)
             {
                 EXPECT_TRUE(text == "One" || text == "40x16") << text;
