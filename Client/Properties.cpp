@@ -83,6 +83,17 @@ std::vector<CComPtr<IKMProfilePropertyContainer>> GetSections(IKMTranscoderProfi
     return sections;
 }
 
+// Null: no section has the property.
+CComPtr<IKMProfilePropertyContainer> FindSection(IKMTranscoderProfileGeneric* profile, const std::wstring& name)
+{
+    const auto sections = GetSections(profile);
+    const auto found = std::ranges::find_if(sections, [&](IKMProfilePropertyContainer* section) {
+        VARIANT_BOOL has = VARIANT_FALSE;
+        return SUCCEEDED(section->HasProperty(CComBSTR(name), &has)) && has;
+    });
+    return found == sections.end() ? nullptr : *found;
+}
+
 bool IsSettable(IKMProfilePropertyContainer* section, BSTR name)
 {
     VARIANT_BOOL readOnly = VARIANT_FALSE;
@@ -99,15 +110,9 @@ std::pair<std::wstring, bool> GetContainer(IKMTranscoderProfileGeneric* profile)
 
 std::wstring ReadProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& name)
 {
-    for (const auto& section : GetSections(profile))
-    {
-        VARIANT_BOOL has = VARIANT_FALSE;
-        CComVariant value;
-        if (SUCCEEDED(section->HasProperty(CComBSTR(name), &has)) && has &&
-            SUCCEEDED(section->GetValue(CComBSTR(name), &value)))
-            return Text(value);
-    }
-    return {};
+    const auto section = FindSection(profile, name);
+    CComVariant value;
+    return section && SUCCEEDED(section->GetValue(CComBSTR(name), &value)) ? Text(value) : L"";
 }
 
 void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setting)
@@ -154,25 +159,72 @@ void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setti
     throw Failure{name.Text() + L": no such property; there are" + known};
 }
 
+namespace
+{
+struct AppliedSetting
+{
+    std::wstring text, stored; // PROPERTY=VALUE, and the value as the profile has it
+};
+
+// Empty when it goes with those before it and with the output's container.
+std::wstring SetBeside(const std::vector<AppliedSetting>& others, const std::wstring& setting,
+                       IKMTranscoderProfileGeneric* profile, const std::wstring& output)
+{
+    const auto container = GetContainer(profile);
+    SetProperty(profile, setting);
+    if (NameOf(setting) != KMTGeneralProperty::KDProfileType && GetContainer(profile) != container)
+        return setting + L": not possible in " + output;
+    for (const AppliedSetting& other : others)
+    {
+        if (NameOf(other.text) != NameOf(setting) && ReadProperty(profile, NameOf(other.text)) != other.stored)
+            return other.text + L" doesn't go with " + setting;
+    }
+    return {};
+}
+
+// The values that a property could have instead, where they are a list. before: the profile without the setting.
+std::wstring GetPossibleValues(const std::vector<AppliedSetting>& others, const std::wstring& name, BSTR before,
+                               const std::wstring& output)
+{
+    CComPtr<IKMProfileFactoryGeneric> factory;
+    const auto copy = [&] {
+        CComPtr<IKMTranscoderProfileGeneric> profile;
+        Check(factory->CreateProfileFromXml(before, &profile), L"the engine makes no profiles");
+        return profile;
+    };
+    Check(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), L"the engine makes no profiles");
+    std::wstring possible;
+    for (const CComVariant& value : GetList(GetRestriction(FindSection(copy(), name), CComBSTR(name), false)))
+    {
+        try
+        {
+            if (SetBeside(others, name + L"=" + Text(value), copy(), output).empty())
+                possible += (possible.empty() ? L"" : L", ") + Text(value);
+        }
+        catch (const Failure&) // not beside the others
+        {
+        }
+    }
+    return possible;
+}
+} // namespace
+
 void ApplySettings(IKMTranscoderProfileGeneric* profile, const std::vector<std::wstring>& settings,
                    const std::wstring& output)
 {
-    std::vector<std::wstring> stored;
+    std::vector<AppliedSetting> applied;
     for (const std::wstring& setting : settings)
     {
-        const auto container = GetContainer(profile);
-        SetProperty(profile, setting);
-        if (NameOf(setting) != KMTGeneralProperty::KDProfileType && GetContainer(profile) != container)
-            throw Failure{setting + L": not possible in " + output};
-        for (size_t i = 0; i < stored.size(); ++i)
+        const std::wstring name = NameOf(setting);
+        CComBSTR before;
+        Check(profile->SaveToXml(&before), L"the engine saves no profiles");
+        if (const std::wstring conflict = SetBeside(applied, setting, profile, output); !conflict.empty())
         {
-            const std::wstring name = NameOf(settings[i]);
-            if (name == NameOf(setting))
-                stored[i] = ReadProperty(profile, name);
-            else if (ReadProperty(profile, name) != stored[i])
-                throw Failure{settings[i] + L" doesn't go with " + setting};
+            const std::wstring possible = GetPossibleValues(applied, name, before, output);
+            throw Failure{conflict + (possible.empty() ? L"" : L"; " + name + L" can be " + possible)};
         }
-        stored.push_back(ReadProperty(profile, NameOf(setting)));
+        std::erase_if(applied, [&](const AppliedSetting& other) { return NameOf(other.text) == name; });
+        applied.push_back({setting, ReadProperty(profile, name)});
     }
 }
 

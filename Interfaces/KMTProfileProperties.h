@@ -33,6 +33,16 @@ inline constexpr wchar_t LayerBreak[] = L"KMT.GeneralProperty.LayerBreak";
 inline constexpr wchar_t KeepMenus[] = L"KMT.GeneralProperty.KeepMenus";
 } // namespace KMTGeneralProperty
 
+// Bitrates are bits a second, sizes pixels, lengths of groups pictures. The defaults are those of a new profile.
+//   EncodingQuality  From 0 to 1, the best and largest; 0.6 in MP4 and its family, which have six steps, else 1. It
+//                    counts with BitrateMode.Variable, with which only MP4's family begins. In MPEG it is how long
+//                    motion is looked for, at the same size.
+//   AspectRatioX, AspectRatioY
+//                    The shape of the whole picture, such as 16 and 9, into which FramePlacement fits the source: first
+//                    with black bars. 0, the default: the source's shape.
+//   Contrast, Luminance, Saturation
+//                    From -256, the least, to 256; 0, the default: as the source.
+//   DenoiseStrength  From 0 to 100, the most; up to 50, the default, it does nothing.
 namespace KMTVideoProperty
 {
 inline constexpr wchar_t Encoding[] = L"KMT.VideoProperty.Encoding";
@@ -80,6 +90,12 @@ inline constexpr wchar_t AisrLuidLow[] = L"KMT.VideoProperty.AISR.LUID.low";
 inline constexpr wchar_t AisrLuidHigh[] = L"KMT.VideoProperty.AISR.LUID.high";
 } // namespace KMTVideoProperty
 
+//   AmpFactor         What the samples are multiplied with, from 0, silence, to 5. 2 is 6 dB louder; what becomes too
+//                     loud is cut off. 1, the default: as the source.
+//   Quality           From 0 to 1, the best and the default. In Ogg and Windows Media it counts with
+//                     BitrateMode.Variable; in AAC it chooses the bitrate; in MP3 it is the encoder's effort.
+//   VbrQuality        Of MP3 with BitrateMode.Variable: from 0 (V9) to 1 (V0), the default.
+//   CompressionLevel  Of FLAC: from 0 to 1, the smallest files and the most work; 0.4 is the default.
 namespace KMTAudioProperty
 {
 inline constexpr wchar_t Encoding[] = L"KMT.AudioProperty.Encoding";

@@ -101,6 +101,7 @@ struct IKMRTTTranscoderRegistry : IUnknown
     virtual HRESULT CreateObjectInfoFromTimeline(IUnknown* pTimeline, BSTR effectsBasePath,
                                                  IKMTranscoderProfile* pProfile, IKMRTTObjectInfo** ppObjectInfo) = 0;
     // E_FAIL when no transcoder takes the two. Names of sound want a source of sound, names of films one of pictures.
+    // FLV wants both: the session of a source that lacks one doesn't start.
     virtual HRESULT CreateTranscoderSessionStarterRealtime(IKMRTTObjectInfo* pObjectInfo,
                                                            IKMTranscoderProfile* pProfile,
                                                            IKMRTTTranscoderSessionStarterRealtime** ppStarter) = 0;

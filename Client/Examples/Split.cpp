@@ -1,5 +1,5 @@
 // Split FILE FOLDER LIMIT: cuts an MP4 or QuickTime film into MP4 files that play on their own, without encoding
-// anything again. The limit of a part: bytes, or minutes as in "30min".
+// anything again. The limit of a part: bytes, from 1048576 on, or minutes as in "30min", from 18 on.
 #include "../Steps.h"
 
 #include <cstdlib>
@@ -30,6 +30,9 @@ try
     const bool isTime = limit > 0 && std::string(unit) == "min";
     if (limit <= 0 || (*unit && !isTime))
         throw Failure{L"usage: Split FILE FOLDER BYTES|MINUTESmin"};
+    if (limit < (isTime ? 18 : 1 << 20)) // the engine would take more without a word
+        throw Failure{isTime ? L"parts can't be shorter than 18 minutes"
+                             : L"parts can't be smaller than 1048576 bytes"};
     CoInitializeEx(nullptr, COINIT_MULTITHREADED);
     Split(arguments[1], arguments[2], isTime ? KMT_SplitMode_Time : KMT_SplitMode_Size, isTime ? limit * 60000 : limit);
 }

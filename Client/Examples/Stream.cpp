@@ -53,8 +53,10 @@ CComPtr<ISequentialStream> Start(const wchar_t* name, BSTR input, LONGLONG milli
     // The stream alone keeps its session alive.
     CComPtr<ISequentialStream> stream;
     CComPtr<IKMRTTTranscoderSessionStats> stats;
-    Check(starter->StartTranscoderRealtime(milliseconds, 1.0, &stream, &stats, nullptr),
-          L"the stream can't be started at this position");
+    const HRESULT hr = starter->StartTranscoderRealtime(milliseconds, 1.0, &stream, &stats, nullptr);
+    const bool lacksStream = name == Names.at("flv") && (hr == E_INVALIDARG || milliseconds == 0);
+    Check(hr, lacksStream ? L"this format wants a picture and sound, and the input has only one of them"
+                          : L"the stream can't be started at this position");
     return stream;
 }
 

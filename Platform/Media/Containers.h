@@ -30,6 +30,7 @@ struct Container
     bool takesAnyOrder = false;              // of its streams; else players go by one clock, which never steps back
     bool signalsColors = false;              // whatever the codec does
     bool hasOlderLanguages = false;          // the older one of two codes
+    bool takesAllDefaults = false;           // players choose among them; else one track of each kind has the mark
     Code code{};                             // of a codec; more players know it than the library's own
     const char* containerOfPcm = nullptr;    // of the same family, where this one doesn't know plain samples
     AVCodecID rareSound = AV_CODEC_ID_NONE;  // newer versions of the library write it, but hardly any player knows it

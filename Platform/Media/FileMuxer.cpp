@@ -50,7 +50,7 @@ template <class Take> void ForEachBox(AVIOContext& in, int64_t end, const Take& 
 }
 
 // What the library can't say in track headers: in MOV most languages, in all of them that subtitles wait until somebody
-// asks for them.
+// asks for them: it shows the first where none is the default.
 void CorrectTracks(const AVFormatContext& file, AVIOContext& in)
 {
     AVIOContext& out = *file.pb;
@@ -72,7 +72,8 @@ void CorrectTracks(const AVFormatContext& file, AVIOContext& in)
             avio_seek(&in, behindTimes, SEEK_SET);
             const unsigned number = avio_rb32(&in) - 1;
             stream = number < file.nb_streams ? file.streams[number] : nullptr;
-            if (!stream || stream->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE)
+            if (!stream || stream->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE ||
+                stream->disposition & AV_DISPOSITION_DEFAULT)
                 break;
             avio_seek(&out, begin + 1, SEEK_SET);
             avio_wb24(&out, flags & ~1U);

@@ -208,18 +208,27 @@ HRESULT MediaFile::Read(unsigned* stream, MediaUnit* unit)
             continue;
         *stream = index;
         *unit = MakeUnit(std::move(packet));
-        const auto isSame = [&](const Text& text) { return text.stream == index && text.start == unit->Start(); };
+        const auto isSame = [&](const Text& text) { return text.stream == index && text.place == unit->packet->pos; };
         if (std::ranges::none_of(m_texts, isSame))
             return S_OK;
     }
 }
 
-// A subtitle whose end nobody knows would be left out of a range that begins while it is shown.
-MediaUnit MediaFile::MakeUnit(PacketPtr packet) const
+// A subtitle whose end nobody knows would be left out of a range that begins while it is shown. One of a Blu-ray comes
+// in parts, which discs tell at the times when they are decoded: all of them belong to the first.
+MediaUnit MediaFile::MakeUnit(PacketPtr packet)
 {
     const AVStream& stream = *m_input->streams[packet->stream_index];
-    if (stream.codecpar->codec_id == AV_CODEC_ID_DVD_SUBTITLE)
+    const AVCodecID codec = stream.codecpar->codec_id;
+    if (codec == AV_CODEC_ID_DVD_SUBTITLE)
         SubtitleText(*stream.codecpar, stream.time_base).TellEnd(*packet, stream.time_base);
+    if (codec == AV_CODEC_ID_HDMV_PGS_SUBTITLE)
+    {
+        int64_t& first = m_partTimes.try_emplace(packet->stream_index, packet->pts).first->second;
+        if (FindScreenChange(codec, *packet))
+            first = packet->pts;
+        packet->pts = packet->dts = first;
+    }
     return {std::move(packet), stream.time_base};
 }
 
@@ -236,6 +245,7 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
     SkipUnread();
     m_skipTo = 0;
     m_texts.clear();
+    m_partTimes.clear();
     m_isPart = position > 0;
     m_hasPicture = false;
     m_packets.Restart(position);
@@ -266,7 +276,8 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
     return S_OK;
 }
 
-// In some containers all streams go on from one place. Keeps the texts that begin before it and show at the position.
+// In some containers all streams go on from one place, though discs have their subtitles a little before the pictures
+// that they belong to. Keeps the texts that show at the position, and those that follow it closely.
 void MediaFile::FindTexts(REFERENCE_TIME position)
 {
     constexpr REFERENCE_TIME LongestText = 600'000'000, Disorder = 10'000'000;
@@ -274,7 +285,7 @@ void MediaFile::FindTexts(REFERENCE_TIME position)
         return m_isRead(i) && m_input->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_SUBTITLE;
     };
     const char* const reader = m_input->iformat->name;
-    if ((!av_match_name("matroska", reader) && !av_match_name("mpeg", reader)) ||
+    if ((!av_match_name("matroska", reader) && !av_match_name(reader, "mpeg,mpegts")) ||
         std::ranges::none_of(std::views::iota(0U, m_input->nb_streams), isText) || !CountsOn() ||
         !SeekByTime(std::max<REFERENCE_TIME>(1, position - LongestText)))
         return;
@@ -282,12 +293,39 @@ void MediaFile::FindTexts(REFERENCE_TIME position)
     {
         const auto index = static_cast<unsigned>(packet->stream_index);
         MediaUnit unit = MakeUnit(std::move(packet));
-        if (!isText(index) && unit.Start() > position + Disorder)
-            break;
-        if (isText(index) && unit.Start() < position && unit.End() > position)
-            m_texts.push_back({index, unit.Start(), std::move(unit)});
+        if (!isText(index))
+        {
+            if (unit.Start() > position + Disorder)
+                break;
+            continue;
+        }
+        Text text{index, unit.packet->pos, unit.Start(), std::move(unit)};
+        const bool standsUntilNext = StandsUntilNext(m_input->streams[index]->codecpar->codec_id);
+        if (text.start >= position || (standsUntilNext ? IsOnScreen(text, position) : text.unit.End() > position))
+            m_texts.push_back(std::move(text));
     }
     m_packets.Restart(position);
+    m_partTimes.clear();
+}
+
+// Of subtitles that stand until the next one: puts it in the place of those before it. What is still needed begins at
+// the position.
+bool MediaFile::IsOnScreen(Text& text, REFERENCE_TIME position)
+{
+    AVPacket& packet = *text.unit.packet;
+    const auto change = FindScreenChange(m_input->streams[text.stream]->codecpar->codec_id, packet);
+    if (change && (change->isWhole || change->isEmpty))
+        std::erase_if(m_texts, [&](const Text& other) { return other.stream == text.stream; });
+    const auto isSamePicture = [&](const Text& other) {
+        return other.stream == text.stream && other.start == text.start;
+    };
+    const bool hasEnded = packet.duration > 0 && text.unit.End() <= position;
+    if (change ? change->isEmpty || hasEnded : std::ranges::none_of(m_texts, isSamePicture))
+        return false;
+    const int64_t begin = av_rescale_q_rnd(position, MediaTimeBase, text.unit.timeBase, AV_ROUND_UP);
+    packet.duration = std::max<int64_t>(0, packet.pts + packet.duration - begin);
+    packet.pts = packet.dts = begin;
+    return true;
 }
 
 // Recordings that were put together count anew in each part, so a search by time ends in any of them. Looks at places

@@ -8,6 +8,7 @@
 #include "Probe.h"
 
 #include <functional>
+#include <map>
 
 namespace Media
 {
@@ -42,13 +43,15 @@ private:
     struct Text
     {
         unsigned stream;
+        int64_t place; // in the file
         REFERENCE_TIME start;
         MediaUnit unit; // empty once it was read
     };
     HRESULT OpenInput(); // at its beginning
     void Begin();
-    MediaUnit MakeUnit(PacketPtr packet) const;
+    MediaUnit MakeUnit(PacketPtr packet);
     void FindTexts(REFERENCE_TIME position);
+    bool IsOnScreen(Text& text, REFERENCE_TIME position);
     bool CountsOn();
     REFERENCE_TIME ReadTimeAt(int64_t byte);
     bool SeekToBlock(REFERENCE_TIME position);
@@ -68,11 +71,12 @@ private:
     Input m_input;
     PacketReader m_packets{m_input};
     MediaFacts m_facts;
-    bool m_isUnread = false;     // the input is as it was opened
-    bool m_isAtStart = false;    // it may skip streams already
-    bool m_isPart = false;       // this run doesn't begin there
-    bool m_hasPicture = false;   // this run
-    REFERENCE_TIME m_skipTo = 0; // packets that end before this time aren't needed
-    std::vector<Text> m_texts;   // found before the place of this run
+    bool m_isUnread = false;            // the input is as it was opened
+    bool m_isAtStart = false;           // it may skip streams already
+    bool m_isPart = false;              // this run doesn't begin there
+    bool m_hasPicture = false;          // this run
+    REFERENCE_TIME m_skipTo = 0;        // packets that end before this time aren't needed
+    std::vector<Text> m_texts;          // found before the place of this run
+    std::map<int, int64_t> m_partTimes; // by the stream: when the subtitle shows whose parts come
 };
 } // namespace Media

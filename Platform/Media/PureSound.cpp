@@ -50,16 +50,22 @@ void PureSound::Look(const AVFrame& frame, int cutoff)
         const size_t count = std::min(static_cast<size_t>(frame.nb_samples), FrameSize);
         std::copy(sound.begin() + FrameSize, sound.end(), sound.begin());
         std::fill(std::copy_n(samples, count, sound.begin() + FrameSize), sound.end(), 0.F);
+        // The steps are finer where no band is much quieter than the others: the bass channel has only three, which lie
+        // close together at low rates.
+        constexpr float FinestStep = 53.8F, FinestDeepStep = 1;
         constexpr size_t DeepLines = 12;
-        LookAt(sound, std::cmp_equal(channel, deep) ? DeepLines : std::min(lines, FrameSize));
+        if (std::cmp_equal(channel, deep))
+            LookAt(sound, DeepLines, frame.sample_rate <= 32000 ? FinestDeepStep : FinestStep);
+        else
+            LookAt(sound, std::min(lines, FrameSize), FinestStep);
     }
 }
 
 // Counts the bits where the steps are as fine as the library can make them, or as the largest value allows. They are
 // finer in bands that have less energy, down to a limit.
-void PureSound::LookAt(const std::vector<float>& sound, size_t lines)
+void PureSound::LookAt(const std::vector<float>& sound, size_t lines, float finestStep)
 {
-    constexpr float FinestStep = 53.8F, MostSteps = 165140; // of the loudest band; 8191 ^ (4 / 3)
+    constexpr float MostSteps = 165140; // 8191 ^ (4 / 3)
     constexpr float MostFiner = 53.8F;
     constexpr float Silence = 100; // a band's energy, in squared steps of 16 bits
     std::vector<float> windowed(sound.size());
@@ -84,7 +90,7 @@ void PureSound::LookAt(const std::vector<float>& sound, size_t lines)
     });
     if (peak <= 0)
         return;
-    const float loudStep = std::max(FinestStep, peak / MostSteps);
+    const float loudStep = std::max(finestStep, peak / MostSteps);
     double bits = 0;
     eachBand([&](std::span<const float> band, float energy) {
         const float step = loudStep / std::max(1.F, MostFiner * leastEnergy / energy);
@@ -101,7 +107,7 @@ void PureSound::LookAt(const std::vector<float>& sound, size_t lines)
     ++m_heardChannels;
     m_usableBits = std::min(m_usableBits, bits);
     m_largestBits = std::max(m_largestBits, bits);
-    if (peak > FinestStep * MostSteps)
+    if (peak > finestStep * MostSteps)
         m_mostBits = std::min(m_mostBits, 0.6 * bits); // for this is an estimate
 }
 } // namespace Media

@@ -32,7 +32,7 @@ public:
 private:
     static constexpr size_t FrameSize = 1024;
 
-    void LookAt(const std::vector<float>& sound, size_t lines);
+    void LookAt(const std::vector<float>& sound, size_t lines, float finestStep); // of the loudest band
 
     double m_mostBits = INFINITY, m_usableBits = INFINITY, m_largestBits = 0;
     int m_heardChannels = 0;

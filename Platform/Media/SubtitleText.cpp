@@ -4,10 +4,12 @@
 #include "ScriptText.h"
 
 #include <algorithm>
+#include <span>
 
 extern "C"
 {
 #include <libavutil/base64.h>
+#include <libavutil/intreadwrite.h>
 }
 
 namespace Media
@@ -24,6 +26,32 @@ size_t FindField(std::string_view line, int field)
 }
 constexpr int Style = 2, Text = 8;
 } // namespace
+
+bool StandsUntilNext(AVCodecID codec)
+{
+    return codec == AV_CODEC_ID_HDMV_PGS_SUBTITLE || codec == AV_CODEC_ID_DVB_SUBTITLE;
+}
+
+// Both are segments: a mark (DVB only), the kind, the page (DVB only), the length, the data.
+std::optional<ScreenChange> FindScreenChange(AVCodecID codec, const AVPacket& packet)
+{
+    const bool isDvb = codec == AV_CODEC_ID_DVB_SUBTITLE;
+    const size_t kind = isDvb ? 1 : 0, head = isDvb ? 6 : 3;
+    std::span<const uint8_t> rest(packet.data, static_cast<size_t>(packet.size));
+    if (isDvb && rest.size() > 2 && rest[0] == 0x20) // a head that the library's reader leaves on some
+        rest = rest.subspan(2);
+    while (rest.size() >= head)
+    {
+        const size_t length = AV_RB16(&rest[head - 2]);
+        const auto data = rest.subspan(head, std::min(length, rest.size() - head));
+        if (isDvb && rest[kind] == 0x10 && data.size() >= 2)
+            return ScreenChange{(data[1] & 0x0C) != 0, data.size() == 2};
+        if (!isDvb && rest[kind] == 0x16 && data.size() >= 11)
+            return ScreenChange{data[7] != 0, data[10] == 0};
+        rest = rest.subspan(head + data.size());
+    }
+    return {};
+}
 
 std::string MakeDataAddress(std::string_view text)
 {

@@ -3,6 +3,8 @@
 
 #include "Library.h"
 
+#include <optional>
+
 namespace Media
 {
 struct Subtitle : AVSubtitle
@@ -12,6 +14,16 @@ struct Subtitle : AVSubtitle
     Subtitle(const Subtitle&) = delete;
     Subtitle& operator=(const Subtitle&) = delete;
 };
+
+// Subtitles of Blu-rays and DVB tell no end: each stands until the next one of its stream. The packets that say what is
+// on the screen from then on:
+struct ScreenChange
+{
+    bool isWhole = false; // nothing of the packets before it is needed
+    bool isEmpty = false; // the screen is cleared
+};
+bool StandsUntilNext(AVCodecID codec);
+std::optional<ScreenChange> FindScreenChange(AVCodecID codec, const AVPacket& packet);
 
 // A text as an address that the library opens like that of a file.
 std::string MakeDataAddress(std::string_view text);

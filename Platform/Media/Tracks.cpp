@@ -35,25 +35,20 @@ HRESULT TrackTarget::AddStream(const AVCodecParameters& parameters, AVRational t
     AVStream** const streams = m_muxer->Context()->streams;
     AVStream** const added = streams + *stream;
     (*added)->sample_aspect_ratio = parameters.sample_aspect_ratio; // which the container tells, too
-    if (parameters.codec_type == AVMEDIA_TYPE_SUBTITLE)
-    {
-        // The others wait until somebody asks for them.
-        if (texts.isForced)
-        {
-            (*added)->disposition = AV_DISPOSITION_FORCED | (texts.isDefault ? AV_DISPOSITION_DEFAULT : 0);
-            if (AVCodecParameters& text = *(*added)->codecpar; text.codec_id == AV_CODEC_ID_MOV_TEXT && text.extradata)
-                text.extradata[0] |= SomeTextsForced | AllTextsForced;
-        }
-        return S_OK;
-    }
-    AVStream** const marked = std::find_if(streams, added, [&](const AVStream* other) {
-        return other->codecpar->codec_type == parameters.codec_type && other->disposition & AV_DISPOSITION_DEFAULT;
-    });
-    const bool isDefault = texts.isDefault && !std::exchange(m_hasDefault, true);
-    if (marked == added || isDefault)
-    {
-        (*marked)->disposition &= ~AV_DISPOSITION_DEFAULT;
+    const AVMediaType kind = parameters.codec_type;
+    AVStream** const first =
+        std::find_if(streams, added, [&](const AVStream* other) { return other->codecpar->codec_type == kind; });
+    const bool isFirstMark = texts.isDefault && m_marked.insert(kind).second;
+    if (isFirstMark) // until now that was the default
+        (*first)->disposition &= ~AV_DISPOSITION_DEFAULT;
+    const bool takesAll = FindContainer(m_muxer->Context()->oformat->name).takesAllDefaults;
+    if (isFirstMark || (texts.isDefault && takesAll) || (first == added && kind != AVMEDIA_TYPE_SUBTITLE))
         (*added)->disposition |= AV_DISPOSITION_DEFAULT;
+    if (kind == AVMEDIA_TYPE_SUBTITLE && texts.isForced)
+    {
+        (*added)->disposition |= AV_DISPOSITION_FORCED;
+        if (AVCodecParameters& text = *(*added)->codecpar; text.codec_id == AV_CODEC_ID_MOV_TEXT && text.extradata)
+            text.extradata[0] |= SomeTextsForced | AllTextsForced;
     }
     return S_OK;
 }

@@ -7,6 +7,7 @@
 #include "SoundEncoder.h"
 
 #include <functional>
+#include <set>
 
 namespace Media
 {
@@ -42,7 +43,8 @@ public:
         : m_muxer(muxer), m_position(position), m_isStopping(std::move(isStopping))
     {
     }
-    // The first default sound keeps its mark; where there is none, the first sound gets it.
+    // Tracks keep the marks of their source. Where it marks no picture or no sound, the first one is the default;
+    // subtitles then wait until somebody asks for them.
     HRESULT AddStream(const AVCodecContext& codec, AVRational timeBase, unsigned code, const TrackTexts& texts,
                       int* stream, AVRational frameRate = {0, 1});
     HRESULT AddStream(const AVCodecParameters& parameters, AVRational timeBase, const TrackTexts& texts, int* stream,
@@ -58,8 +60,8 @@ public:
     bool IsStopping() const { return m_isStopping(); }
 
 private:
-    std::mutex m_lock;         // guards the muxer
-    bool m_hasDefault = false; // that the source has marked
+    std::mutex m_lock;              // guards the muxer
+    std::set<AVMediaType> m_marked; // kinds of which the source has a default
     FileMuxer* const m_muxer;
     std::atomic<REFERENCE_TIME>& m_position;
     const std::function<bool()> m_isStopping;

@@ -143,6 +143,34 @@ TEST_F(MediaFiles, ASeekFindsTheSubtitleOfADvdOnTheScreen)
     }
 }
 
+// It stands until the next one comes. On discs it has five parts, of which all but the first tell an earlier time, and
+// lies a second in front of its pictures.
+TEST_F(MediaFiles, ASeekFindsTheSubtitleOfABluRayOnTheScreen)
+{
+    folder.Write(L"box.sup", MakeBluRaySubtitle(2, 4));
+    const std::string film = "-f lavfi -i testsrc=s=96x80:r=10:d=6 -i '" + folder.Path("box.sup") +
+                             "' -map 0 -map 1 -c:v libx264 -bf 0 -g 5 -c:s copy ";
+    const std::string disc = "-bsf:s 'setts=pts=PTS-90*gt(N\\,3)*lt(N\\,8):dts=PTS-90000+N' ";
+    for (const std::string& path : {folder.Make("film.mkv", film), folder.Make("film.m2ts", film + disc)})
+    {
+        for (const auto& [position, shown] :
+             {std::pair(15'000'000, "2.0 box 4.0 clear "), {31'234'567, "3.1 box 4.0 clear "}, {45'000'000, ""}})
+        {
+            WholeFile file;
+            ASSERT_EQ(file.Open(Read(path)), S_OK);
+            ASSERT_EQ(file.Seek(position), S_OK);
+            std::map<std::string, size_t> sizes;
+            for (const auto& [stream, start, end, bytes] : ReadThrough(file))
+                if (stream == 1 && start >= position)
+                    sizes[FormatNarrow("%.1f ", static_cast<double>(start) / 1e7)] += bytes.size();
+            std::string found;
+            for (const auto& [time, size] : sizes)
+                found += time + (size > 100 ? "box " : "clear ");
+            EXPECT_EQ(found, shown) << path << " at " << position;
+        }
+    }
+}
+
 TEST_F(MediaFiles, AnInterruptedOneReadsOnAfterASeek)
 {
     const std::string path = folder.Make("song.wav", "-f lavfi -i sine=d=20");

@@ -236,28 +236,33 @@ TEST(SoundEncoder, HasLessNoiseInAacThanTheLibrariesToolAtTheSameSize)
 // Loud tones take turns with noise, for which they are coded in another way.
 TEST(SoundEncoder, CutsNothingOffLoudTonesInAac)
 {
-    const MediaFolder folder;
-    for (const auto& [channels, bitrate] : {std::pair(1, 128000), {2, 128000}, {2, 256000}, {6, 448000}})
+    constexpr struct
     {
-        const Case row{"", AV_CODEC_ID_AAC, KoEncBitrate_Constant, bitrate, 44100, channels};
+        int channels, bitrate, rate = 44100;
+        double level = 29000, pitch = 0.01;
+    } rows[] = {{1, 128000}, {2, 128000}, {2, 256000}, {6, 448000}, {6, 256000, 22050, 9000, 0.0245}};
+    const MediaFolder folder;
+    for (const auto& [channels, bitrate, rate, level, pitch] : rows)
+    {
+        const Case row{"", AV_CODEC_ID_AAC, KoEncBitrate_Constant, bitrate, rate, channels};
         std::minstd_rand random;
         Samples source;
-        for (size_t i = 0; i < 3 * 44100; ++i)
+        for (int i = 0; i < 3 * rate; ++i)
         {
             for (int channel = 0; channel < channels; ++channel)
             {
-                const double tone = 29000 * std::sin(static_cast<double>(i) * 0.01 * (1 + channel % 3));
-                const bool isNoise = i / 22050 % 2 && channel != 3; // the fourth of six is for deep sound
+                const double tone = level * std::sin(i * pitch * (1 + channel % 3));
+                const bool isNoise = i / (rate / 2) % 2 && channel != 3; // the fourth of six is for deep sound
                 source.push_back(static_cast<int16_t>(isNoise ? static_cast<double>(random() % 4000) : tone));
             }
         }
         Encode(row, source, 0, folder.Path("tones"));
         const Samples decoded = DecodeStrictly(folder.Path("tones")), silence(source.size());
-        const auto second = static_cast<size_t>(44100 * channels);
+        const auto second = static_cast<size_t>(rate * channels);
         for (const size_t tone : {second, 2 * second}) // without its beginning and end
             EXPECT_LT(GetNoise(source, decoded, tone + second / 8, second / 4),
                       GetNoise(source, silence, tone + second / 8, second / 4) - 15)
-                << channels << " " << bitrate;
+                << channels << " " << bitrate << " " << rate;
     }
 }
 

@@ -300,7 +300,9 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"noise.mkv b.mp4", "noise.mkv: there is sound for ", 0},
         {"--set KMT.AudioProperty.Bitrate=192000 a.mp4 b.m2ts", "Bitrate=192000: not possible in b.m2ts"},
         {"--set KMT.VideoProperty.Encoding=Encoding.Video.Vcd --set KMT.VideoProperty.Width=640 a.mp4 b.mpg",
-         "Encoding.Video.Vcd doesn't go with KMT.VideoProperty.Width=640"},
+         "Encoding.Video.Vcd doesn't go with KMT.VideoProperty.Width=640; KMT.VideoProperty.Width can be 0, 352\n"},
+        {"--set KMT.VideoProperty.Width=1280 a.mp4 b.m2ts",
+         "Width=1280: not possible in b.m2ts; KMT.VideoProperty.Width can be 0, 720, 1920\n"},
         {"--set KMT.VideoProperty.BitrateMode=BitrateMode.Average --set KMT.GeneralProperty.EncodingPass=2 a.mp4 b.mp4",
          "(TMPDIR)", 1, "TMPDIR=missing"},
     };

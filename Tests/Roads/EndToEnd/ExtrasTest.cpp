@@ -65,6 +65,9 @@ TEST(Extras, ArriveAsTheyWere)
                     "-map 0 -map 1 -map 2 -map 3 -c:s srt -metadata:s:a:0 language=yue "
                     "-metadata:s:a:1 language=EN -metadata:s:s:0 language=de-AT -disposition:a:0 0 "
                     "-disposition:a:1 default -disposition:s:0 forced -metadata date_released=1987-05-06");
+    folder.Make("shown.mkv", film + texts +
+                                 "-map 0 -map 1 -map 2 -map 3 -map 3 -c:s srt -disposition:a default "
+                                 "-disposition:s:0 0 -disposition:s:1 default");
     folder.Make("late.mkv", Picture + ("-i '" + folder.Path("chapters.txt")) +
                                 "' -map_metadata 1 -map_chapters 1 -output_ts_offset 5");
     // Opus begins before 0.
@@ -121,6 +124,10 @@ TEST(Extras, ArriveAsTheyWere)
          "video,0 audio,0 audio,0 subtitle,1 "},
         {"languages.mkv", "forced.mp4", tell("stream=codec_type:stream_disposition=forced"),
          "video,0 audio,0 audio,0 subtitle,1 "},
+        {"shown.mkv", "shown.mkv.mkv", tell("stream=codec_type:stream_disposition=default"),
+         "video,1 audio,1 audio,1 subtitle,0 subtitle,1 "},
+        {"shown.mkv", "shown.mp4", tell("stream=codec_type:stream_disposition=default"),
+         "video,1 audio,1 audio,0 subtitle,0 subtitle,1 "},
         {"languages.mkv", "year.mp4", tell("format_tags=date"), "1987 "},
         {"late.mkv", "late.mp4", tell("chapter=start_time:chapter_tags=title"), "0.000000,One 1.000000,Two "},
         {"early.mkv", "early.mp4", tell("chapter=start_time:chapter_tags=title"), "0.000000,One "}, // Two is behind it

@@ -5,6 +5,7 @@
 #include "Interfaces/KMTProfileProperties.h"
 #include "Support/DisplayMatrix.h"
 #include "Support/MediaGraph.h"
+#include "Support/PictureSubtitles.h"
 #include "Support/ProcessState.h"
 
 #include <algorithm>
@@ -17,40 +18,6 @@ namespace Video = KMTVideoProperty;
 
 constexpr wchar_t Mp4[] = L"{90000001-E965-440D-9C3E-E04704629F99}", Mkv[] = L"{90000005-E965-440D-9C3E-E04704629F99}",
                   Mov[] = L"{A0000001-E965-440D-9C3E-E04704629F99}", Avi[] = L"{80000004-E965-440D-9C3E-E04704629F99}";
-
-// One subtitle of a Blu-ray disc, a white box of 40 x 16 pixels: "One" as a picture.
-std::string MakePictureSubtitle()
-{
-    std::string file;
-    const auto number = [](size_t value, size_t bytes) {
-        std::string text;
-        while (bytes--)
-            text += static_cast<char>(value >> 8 * bytes);
-        return text;
-    };
-    const auto add = [&](double time, int kind, const std::string& data) {
-        file += "PG" + number(static_cast<size_t>(time * 90000), 4) + number(0, 4) + number(kind, 1) +
-                number(data.size(), 2) + data;
-    };
-    const std::string size = number(96, 2) + number(80, 2) + number(0x10, 1), place = number(28, 2) + number(56, 2),
-                      box = number(40, 2) + number(16, 2);
-    std::string lines;
-    for (int i = 0; i < 16; ++i)
-        lines += number(0x00A801, 3) + number(0, 2);
-    const auto clear = [&](double time, size_t count) {
-        add(time, 0x16, size + number(count, 2) + number(0, 4));
-        add(time, 0x17, number(0x0100, 2) + place + box);
-        add(time, 0x80, "");
-    };
-    clear(0, 0);
-    add(0.2, 0x16, size + number(1, 2) + number(0x80, 1) + number(0, 2) + number(1, 1) + number(0, 4) + place);
-    add(0.2, 0x17, number(0x0100, 2) + place + box);
-    add(0.2, 0x14, number(0, 2) + number(0x01EB8080, 4) + number(0xFF, 1));
-    add(0.2, 0x15, number(0, 3) + number(0xC0, 1) + number(lines.size() + 4, 3) + box + lines);
-    add(0.2, 0x80, "");
-    clear(1, 2);
-    return file;
-}
 
 struct SourceRow
 {
@@ -125,7 +92,7 @@ TEST(VideoTargets, TakeEverySource)
 {
     const MediaFolder folder;
     std::ofstream(folder.Path("text.srt")) << "1\n00:00:00,200 --> 00:00:01,000\nOne\n";
-    std::ofstream(folder.Path("pictures.sup")) << MakePictureSubtitle();
+    std::ofstream(folder.Path("pictures.sup")) << MakeBluRaySubtitle(0.2, 1);
     std::string outputs;
     for (const SourceRow& source : Sources)
     {
@@ -164,7 +131,6 @@ TEST(VideoTargets, TakeEverySource)
             const char* const more = isMkv && source.moreInMkv ? source.moreInMkv : source.more;
             EXPECT_EQ(film.codecs, target.codec + std::string(*more ? " " : "") + more);
             EXPECT_EQ(film.languages, isMkv && source.languagesInMkv ? source.languagesInMkv : source.languages);
-            EXPECT_FALSE(film.showsTexts);
             ASSERT_EQ(film.pictures.size(), source.pictures);
             const Picture& first = film.pictures.front();
             EXPECT_EQ(first.width, source.width);
@@ -176,6 +142,7 @@ TEST(VideoTargets, TakeEverySource)
             EXPECT_LT(film.Flashes()[0], 0.441); // no more in front than the sources have
             const auto subtitles = std::ranges::count(std::string_view(more), ' ') * (source.moreInMkv != nullptr);
             EXPECT_EQ(std::ssize(film.texts), subtitles);
+            EXPECT_EQ(film.showsTexts, subtitles == 2); // by the first one, for which MP4 may have no place
             for (const auto& [time, text] : film.texts)
             {
                 EXPECT_TRUE(text == "One" || text == "40x16") << text;
