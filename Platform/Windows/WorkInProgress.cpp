@@ -53,18 +53,19 @@ thread_local size_t ownWork = 0; // that can't end before this thread
 }
 
 // `exit` goes backwards, so it comes to this before it destroys what was there already, such as the client's objects.
-// Each call takes one registration. Only the first thread goes on: the system's `exit` isn't made for two.
+// Each thread that calls it takes one registration, and only the first one goes on: the list isn't made for two.
+void OnExit(int, void*)
+{
+    EndProcess();
+    if (endingThread != std::this_thread::get_id())
+        std::this_thread::sleep_until(latestEnd);
+    on_exit([](int, void*) {}, nullptr); // so that `exit` looks at the list anew, for others have taken from it
+}
 bool WatchExit()
 {
     constexpr int MostThreads = 16;
     for (int i = 0; i < MostThreads; ++i)
-        on_exit(
-            [](int, void*) {
-                EndProcess();
-                if (endingThread != std::this_thread::get_id())
-                    std::this_thread::sleep_until(latestEnd);
-            },
-            nullptr);
+        on_exit(OnExit, nullptr);
     return true;
 }
 

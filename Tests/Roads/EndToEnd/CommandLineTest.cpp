@@ -201,18 +201,23 @@ TEST_F(CommandLine, GivesEachTrackItsChannels)
     EXPECT_EQ(AskAbout(folder.Path("c.wmv"), "stream=nb_read_packets -count_packets -select_streams v"), "25");
 }
 
-TEST_F(CommandLine, EndsByTheSignalThatCancelsIt)
+TEST_F(CommandLine, LeavesNothingUnfinishedWhenASignalEndsIt)
 {
     folder.Make("a.mkv", "-f lavfi -i testsrc2=s=64x48:d=60");
-    // What a shell begins in the background ignores the signal, unless it is told otherwise.
-    const std::string text = RunTool("(cd '" + folder.Path("") + "'; env --default-signal=INT '" + Program() +
-                                     "' --set KMT.VideoProperty.Width=3840 a.mkv b.mp4 2>&1 & pid=$!; "
-                                     "while [ ! -e '" +
-                                     folder.Path("b.mp4") +
-                                     "' ] && kill -0 $pid; do sleep 0.1; done; "
-                                     "kill -INT $pid; wait $pid; echo status $?)");
-    EXPECT_EQ(text, "b.mp4: cancelled\nstatus 130\n");
-    EXPECT_FALSE(std::filesystem::exists(folder.Path("b.mp4")));
+    for (const std::string begun : {"b.mp4", "unfinished 1.mp4"})
+    {
+        // What a shell begins in the background ignores the signal, unless it is told otherwise.
+        const std::string text = RunTool("(cd '" + folder.Path("") + "'; env --default-signal=INT '" + Program() +
+                                         "' --set KMT.VideoProperty.Width=3840 a.mkv b.mp4 2>&1 & pid=$!; "
+                                         "while [ ! -e '" +
+                                         folder.Path(begun) +
+                                         "' ] && kill -0 $pid; do sleep 0.1; done; "
+                                         "kill -INT $pid; wait $pid; echo status $?)");
+        EXPECT_EQ(text, "status 130\n");
+        EXPECT_FALSE(std::filesystem::exists(folder.Path(begun)));
+        folder.Write("b.mp4", "earlier");
+    }
+    EXPECT_EQ(ReadBytes(folder.Path("b.mp4")), "earlier");
 }
 
 TEST_F(CommandLine, SaysWhatIsWrong)

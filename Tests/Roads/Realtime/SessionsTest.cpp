@@ -260,6 +260,26 @@ TEST_F(Sessions, TheEndOfTheProcessStopsThemAndItsJobs)
     EXPECT_EXIT(endAtWork(), testing::ExitedWithCode(EXIT_SUCCESS), "");
 }
 
+TEST_F(Sessions, AForkedProcessCanReleaseThemAndTheJobsOfItsParent)
+{
+    const std::string film = Scales::MakeFilm(folder, 20);
+    Viewer viewer = client.Start(film, AvcTs);
+    Conversions files;
+    EXPECT_EQ(files.Add(WideFromUtf8(film), KMT_PROFILETYPE_KAVODIGITAL_GENERIC, folder.WidePath("file.mp4")), S_OK);
+    files.Start();
+    files.WaitForProgress();
+    const auto releaseAll = [&] {
+        alarm(60);
+        viewer = {};
+        files.transcoder = nullptr;
+        _exit(EXIT_SUCCESS);
+    };
+    EXPECT_EXIT(releaseAll(), testing::ExitedWithCode(EXIT_SUCCESS), "");
+    EXPECT_FALSE(viewer.Read().empty());
+    EXPECT_GE(viewer.result, 0);
+    EXPECT_EQ(files.Wait(), std::vector<std::string>{"Finished"});
+}
+
 TEST_F(Sessions, AClientCanEndTheProcessWhereItsSourceIsRead)
 {
     const auto creator = Make<ClientSource>();
