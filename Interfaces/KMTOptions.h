@@ -2,9 +2,9 @@
 // the callbacks that clients register.
 //
 // Options, profiles and lists of sources can be changed at any time, from any thread. What a running job works with
-// stays: a change counts for items whose turn comes later, and tags count until the end of the item. A run takes its
-// items when it starts, and with them, except in a list, the names and folders of their files; so choose names, the
-// target folder, the type of profile and output streams before the start.
+// stays: a change counts for items whose turn comes later, tags until the end of the item, and a new source counts for
+// the next run. Names and folders are read once: when the run starts, in a list when each item begins. So choose them,
+// the type of profile and output streams before the start.
 //
 // Times are in 100-nanosecond units unless a comment says otherwise. Whoever receives a BSTR or an interface pointer
 // frees it.

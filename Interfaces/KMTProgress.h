@@ -18,7 +18,7 @@ enum TranscoderJobState : LONG
 // A run has ended when the root's state is TranscoderJobState_Finished or a later one: until then the root reads
 // Running, also behind a job that has failed. CancelTranscoder then waits until what a failed job left is gone; jobs
 // that it kept from beginning stay Pending. A node's error code is in its options, under KMT_OPTION_ERROR_REPORT. A
-// list's job reads Running, without a code, until it is clear that it isn't tried once more.
+// failed job of a list reads Running, without a code, until its retries are used up.
 struct IKMTranscoderProgress : IUnknown
 {
     static constexpr IID iid = "{F484984C-41AE-4DED-B107-7CAAABA2AA65}"_guid;
