@@ -22,8 +22,9 @@ constexpr REFERENCE_TIME FarAhead = 10 * Second;
 constexpr size_t MostBytesAhead = 32 << 20;
 // A new part begins; less may be the way back from a damaged time.
 constexpr REFERENCE_TIME LongStepBack = 4 * Second;
-// No picture waits for more that are shown before it, and hardly any for so many.
-constexpr int MostReordered = 16, MostEarly = 4;
+// No picture waits for more that are shown before it. Muxers write pictures before their sound, but no more than so
+// many.
+constexpr int MostReordered = 16, MostEarly = 100;
 // A pause of all streams that is longer comes from a wrong clock.
 constexpr REFERENCE_TIME LongestPause = 3600 * Second;
 constexpr REFERENCE_TIME Century = 100LL * 366 * 86400 * Second;
@@ -259,8 +260,7 @@ bool PacketReader::IsPause(const AVPacket& packet, REFERENCE_TIME time)
     }
     if (m_isCountedAnew)
         return false;
-    // Or they follow, unless they have ended, and the stream doesn't turn back. It may have been written early, for
-    // pictures that wait for others are.
+    // Or they follow, unless they have ended, and the stream doesn't turn back.
     bool isFollowed = false, isLeft = false;
     int later = 0;
     size_t bytes = 0;
