@@ -233,15 +233,17 @@ HRESULT PictureDecoder::Decode(const AVPacket& packet)
     if (hr != S_OK)
         return hr;
     Keep(packet);
+    m_place = ToMediaTime(packet.dts == AV_NOPTS_VALUE ? packet.pts : packet.dts, m_stream.timeBase);
     return Send(&packet);
 }
 
 void PictureDecoder::Keep(const AVPacket& packet)
 {
     if (packet.flags & AV_PKT_FLAG_KEY)
+    {
+        m_groupBefore = std::exchange(m_group, {});
         m_groupBytes = 0;
-    if (!m_groupBytes)
-        m_group.clear();
+    }
     m_groupBytes += static_cast<size_t>(packet.size);
     if (m_groupBytes > LargestGroup)
         m_group.clear();
@@ -255,8 +257,9 @@ HRESULT PictureDecoder::GoOn()
     avcodec_flush_buffers(m_codec.get());
     m_given = m_latest;
     HRESULT hr = S_OK;
-    for (size_t i = 0; hr == S_OK && i < m_group.size(); ++i)
-        hr = Send(m_group[i].get());
+    for (const std::vector<PacketPtr>* const group : {&m_groupBefore, &m_group})
+        for (size_t i = 0; hr == S_OK && i < group->size(); ++i)
+            hr = Send((*group)[i].get());
     return hr;
 }
 
@@ -342,7 +345,7 @@ HRESULT PictureDecoder::GiveRest()
 // A picture that stands for long is given out for the time up to here.
 HRESULT PictureDecoder::OnPause()
 {
-    if (m_latestPut == NoMediaTime || m_pause - m_latestPut < LongStill || m_group.empty())
+    if (m_place == NoMediaTime || m_pause - m_place < LongStill || m_group.empty())
         return S_OK;
     const HRESULT hr = std::exchange(m_isDrained, true) ? S_OK : Send(nullptr);
     if (hr != S_OK || !m_standing || m_standing.Start() >= m_pause)
@@ -374,6 +377,8 @@ HRESULT PictureDecoder::GiveReady()
         MediaUnit next(std::move(picture), m_chain->TimeBase());
         if (m_standing && av_cmp_q(m_standing.timeBase, next.timeBase) == 0 && next.frame->pts > m_standing.frame->pts)
             Duration(*m_standing.frame) = next.frame->pts - m_standing.frame->pts;
+        else if (m_isRest) // nothing is left of it
+            m_standing = {};
         const HRESULT hr = GiveStanding();
         if (hr != S_OK)
             return hr;

@@ -38,7 +38,7 @@ protected:
     const Receiver m_deliver;
     REFERENCE_TIME m_fileStart = 0;
     REFERENCE_TIME m_latestPut = NoMediaTime; // of the latest unit that had a time
-    REFERENCE_TIME m_pause = NoMediaTime;     // behind that unit nothing comes before this time
+    REFERENCE_TIME m_pause = NoMediaTime;     // behind the latest unit nothing comes before this time
     PictureMemory m_memory;
     CodecPtr m_codec;
 
@@ -90,9 +90,11 @@ private:
     int64_t m_latestShown = AV_NOPTS_VALUE;         // time of the latest one shown, in ticks
     MediaUnit m_standing;  // the latest one that is ready: the next one tells how long it stands
     bool m_isRest = false; // part of it was given out
-    // What came since the latest keyframe: with it the codec goes on where it was drained.
-    std::vector<PacketPtr> m_group;
+    // What came since the latest keyframe: with it the codec goes on where it was drained. Pictures that show before
+    // that one need the group before it, too.
+    std::vector<PacketPtr> m_group, m_groupBefore;
     size_t m_groupBytes = 0;
+    REFERENCE_TIME m_place = NoMediaTime; // of the latest packet, in the order of decoding
     bool m_isDrained = false;
     int64_t m_latest = AV_NOPTS_VALUE; // time of the latest frame
     int64_t m_given = AV_NOPTS_VALUE;  // up to there frames come a second time

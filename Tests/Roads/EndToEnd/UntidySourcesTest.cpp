@@ -381,6 +381,30 @@ TEST_F(UntidySources, HaveThePicturesThatLieFarBehindTheirSound)
     }
 }
 
+TEST_F(UntidySources, KeepTheirPicturesInPlaceWhereSoundPausesOrHasEnded)
+{
+    const std::string sound = "-f lavfi -i \"sine=d=6,asetpts='PTS+gte(T,3)*70/TB'\" ";
+    const struct
+    {
+        std::string source;
+        int pictures, seconds; // one every so many
+    } cases[] = {
+        {folder.Make("pause.mp4", "-f lavfi -i testsrc2=s=64x48:r=1:d=80 " + sound), 80, 1},
+        {folder.Make("long.mp4", "-f lavfi -i testsrc2=s=64x48:r=1/70:d=420 -f lavfi -i sine=d=420"), 6, 70},
+        {folder.Make("ended.mkv", "-f lavfi -i testsrc2=s=64x48:r=1/5:d=60 -f lavfi -i sine=d=30"), 12, 5},
+        {folder.Make("ended.webm", "-f lavfi -i testsrc2=s=64x48:r=1/5:d=60 -f lavfi -i sine=d=30 -c:v libvpx"), 12, 5},
+    };
+    for (const auto& [source, pictures, seconds] : cases)
+    {
+        std::vector<long> times, expected;
+        for (const Picture& picture : Film(ToFilm(source)).pictures)
+            times.push_back(std::lround(picture.time));
+        for (int i = 0; i < pictures; ++i)
+            expected.push_back(i * seconds);
+        EXPECT_EQ(times, expected) << source;
+    }
+}
+
 TEST_F(UntidySources, HaveTheRateThatTheirTimesStandFor)
 {
     const std::string lengthOfPictures = "\x23\xE3\x83";
