@@ -307,15 +307,15 @@ FileMuxer::Track* FileMuxer::FindEarliest()
 bool FileMuxer::MustWait(const Track& earliest) const
 {
     const REFERENCE_TIME time = ToMediaTime(GetPlace(*earliest.packets.front()), earliest.stream->time_base);
-    return !IsFull() && std::ranges::any_of(m_tracks, [&](const Track& track) {
+    return m_bytes <= MostWaiting && std::ranges::any_of(m_tracks, [&](const Track& track) {
         return track.packets.empty() && !track.hasEnded && track.until <= time &&
                track.stream->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE;
     });
 }
 
-bool FileMuxer::IsFull() const
+bool FileMuxer::IsFilling() const
 {
-    return m_bytes > MostWaiting;
+    return m_bytes > MostWaiting / 2;
 }
 
 HRESULT FileMuxer::WriteReady(bool isEnd)

@@ -33,7 +33,7 @@ public:
     // that haven't ended.
     HRESULT Write(int stream, PacketPtr packet, AVRational timeBase);
     HRESULT End(int stream); // nothing more will come of it
-    bool IsFull() const;     // nobody is waited for any longer
+    bool IsFilling() const;  // soon nobody is waited for any longer
     // Writes the end and corrects the header. In a hurry it leaves the index at the end.
     HRESULT Finish(bool inHurry = false);
     void Close();

@@ -382,15 +382,16 @@ bool CMediaFilter::State::IsFarAhead(const CMediaInput& input) const
         return input.m_arrived > furthest + MaxLead;
     });
 }
+// What comes behind a pause doesn't wait: it tells the others how long that is.
 bool CMediaFilter::State::WaitForOthers(CMediaInput& input, REFERENCE_TIME time)
 {
     std::unique_lock lock(flowLock);
+    flowChanged.wait(lock, [&] { return isStopping || hasFailed || isBrokenOff || !IsFarAhead(input); });
     if (time > input.m_arrived)
     {
         input.m_arrived = time;
         flowChanged.notify_all();
     }
-    flowChanged.wait(lock, [&] { return isStopping || hasFailed || isBrokenOff || !IsFarAhead(input); });
     return !isStopping;
 }
 

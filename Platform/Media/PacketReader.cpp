@@ -284,21 +284,31 @@ bool PacketReader::IsPause(const AVPacket& packet, REFERENCE_TIME time)
     return isFollowed || !isLeft;
 }
 
-// In a film's order those with later times follow soon, else its time was damaged.
-bool PacketReader::IsShownInTime(const AVPacket& picture)
+// Of one that tells that it waits for long. In a film's order those with later times follow soon, else its time was
+// damaged. Where they are of another part, it still belongs to this one.
+int64_t PacketReader::FindShownTime(const AVPacket& picture)
 {
+    const AVRational timeBase = m_input->streams[picture.stream_index]->time_base;
+    REFERENCE_TIME others = NoMediaTime;
+    int64_t due = picture.dts + picture.duration;
     int later = 0;
     for (size_t i = 0; later < MostReordered; ++i)
     {
         if (i == m_ahead.size() && (m_bytesAhead >= MostBytesAhead || ReadAhead() != S_OK))
-            return true;
-        if (m_ahead[i]->stream_index != picture.stream_index || m_ahead[i]->dts == AV_NOPTS_VALUE)
-            continue;
-        if (m_ahead[i]->dts >= picture.pts)
-            return true;
-        ++later;
+            return picture.pts;
+        const AVPacket& next = *m_ahead[i];
+        if (next.stream_index != picture.stream_index)
+            others = IsSteady(next) ? std::max(others, GetTime(next)) : others;
+        else if (next.dts != AV_NOPTS_VALUE)
+        {
+            const bool isNewPart = m_isCountedAnew && others < ToMediaTime(next.dts, timeBase) - Second;
+            if (next.dts >= picture.pts || (isNewPart && next.dts > due + FromMediaTime(LongRecordedGap, timeBase)))
+                return isNewPart ? picture.pts - (next.dts - due) : picture.pts;
+            due = next.dts + next.duration;
+            ++later;
+        }
     }
-    return false;
+    return AV_NOPTS_VALUE;
 }
 
 // Times never go back within a part. The first stream that comes to another part tells where it goes on,
@@ -357,8 +367,8 @@ bool PacketReader::Mend(AVPacket& packet)
     if (packet.pts != AV_NOPTS_VALUE && packet.dts != AV_NOPTS_VALUE)
     {
         const REFERENCE_TIME wait = ToMediaTime(packet.pts, timeBase) - ToMediaTime(packet.dts, timeBase);
-        if (wait > LongestPause || (wait > LongGap && !IsShownInTime(packet)))
-            packet.pts = AV_NOPTS_VALUE;
+        if (wait > LongGap)
+            packet.pts = wait > LongestPause ? AV_NOPTS_VALUE : FindShownTime(packet);
     }
     const int64_t leap = FromMediaTime(stream.leap, timeBase);
     for (int64_t* const time : {&packet.pts, &packet.dts})

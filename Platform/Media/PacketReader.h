@@ -44,7 +44,7 @@ private:
     bool IsSteady(const AVPacket& packet) const;
     bool IsBehindAll(REFERENCE_TIME time) const;
     bool IsPause(const AVPacket& packet, REFERENCE_TIME time);
-    bool IsShownInTime(const AVPacket& picture);
+    int64_t FindShownTime(const AVPacket& picture);
     void FindPart(Stream& stream, REFERENCE_TIME told, REFERENCE_TIME due);
     bool Mend(AVPacket& packet);
 

@@ -233,7 +233,6 @@ HRESULT PictureDecoder::Decode(const AVPacket& packet)
     if (hr != S_OK)
         return hr;
     Keep(packet);
-    m_place = ToMediaTime(packet.dts == AV_NOPTS_VALUE ? packet.pts : packet.dts, m_stream.timeBase);
     return Send(&packet);
 }
 
@@ -345,10 +344,10 @@ HRESULT PictureDecoder::GiveRest()
 // A picture that stands for long is given out for the time up to here.
 HRESULT PictureDecoder::OnPause()
 {
-    if (m_place == NoMediaTime || m_pause - m_place < LongStill || m_group.empty())
+    if (m_group.empty())
         return S_OK;
     const HRESULT hr = std::exchange(m_isDrained, true) ? S_OK : Send(nullptr);
-    if (hr != S_OK || !m_standing || m_standing.Start() >= m_pause)
+    if (hr != S_OK || !m_standing || m_pause - m_standing.Start() < LongStill)
         return hr;
     MediaUnit rest(FramePtr(av_frame_clone(m_standing.frame.get())), m_standing.timeBase);
     if (!rest)

@@ -94,7 +94,6 @@ private:
     // that one need the group before it, too.
     std::vector<PacketPtr> m_group, m_groupBefore;
     size_t m_groupBytes = 0;
-    REFERENCE_TIME m_place = NoMediaTime; // of the latest packet, in the order of decoding
     bool m_isDrained = false;
     int64_t m_latest = AV_NOPTS_VALUE; // time of the latest frame
     int64_t m_given = AV_NOPTS_VALUE;  // up to there frames come a second time

@@ -8,10 +8,11 @@ namespace Media
 namespace
 {
 constexpr size_t MostBytes = 32 << 20;
-// Decoders hold pictures back. So many leave early, that one which stands for long comes out before its sound.
-constexpr size_t PicturesAhead = 24;
+// Decoders and encoders hold something back. So many packets leave early, that a picture which stands for long comes
+// out before its sound, and silence before its pictures.
+constexpr size_t PacketsAhead = 24;
 // Of a source that can't seek more may not be there yet.
-constexpr REFERENCE_TIME MostLiveAhead = 20'000'000;
+constexpr REFERENCE_TIME MostLiveAhead = 50'000'000;
 // A film's last picture stands until its end, if that is later by more.
 constexpr REFERENCE_TIME LongEnd = 20'000'000;
 
@@ -49,14 +50,13 @@ HRESULT StreamsInStep::Read(const AVFormatContext& file, PacketPtr* packet)
             m_ready.pop_front();
             return S_OK;
         }
-        const bool isFull = IsFull(file);
-        Stream* const next = FindFurthestBehind(isFull ? 1 : PicturesAhead);
+        Stream* const next = FindFurthestBehind();
         if (next && !next->waiting.empty())
         {
             *packet = Take(*next);
             return S_OK;
         }
-        if (next && isFull)
+        if (next && IsFull(file))
             TellPause(*next);
         else if (m_result == S_OK)
             ReadOn(file);
@@ -79,13 +79,13 @@ void StreamsInStep::Meet(const AVFormatContext& file)
         m_streams.emplace_back(*file.streams[m_streams.size()]);
 }
 
-StreamsInStep::Stream* StreamsInStep::FindFurthestBehind(size_t picturesAhead)
+StreamsInStep::Stream* StreamsInStep::FindFurthestBehind()
 {
     Stream* found = nullptr;
     REFERENCE_TIME earliest = 0;
     for (Stream& stream : m_streams)
     {
-        const REFERENCE_TIME place = stream.GetPlace(IsPicture(stream.description) ? picturesAhead : 1);
+        const REFERENCE_TIME place = stream.GetPlace(PacketsAhead);
         if (stream.hasEnded || !IsWaitedFor(stream.description) || (found && place >= earliest))
             continue;
         found = &stream;
@@ -141,17 +141,18 @@ PacketPtr StreamsInStep::Take(Stream& stream)
     stream.waiting.pop_front();
     m_bytes -= CountBytes(*next.packet);
     stream.left.push_back(next.place);
-    if (stream.left.size() > PicturesAhead)
+    if (stream.left.size() > PacketsAhead)
         stream.left.pop_front();
     return std::move(next.packet);
 }
 
-// Half of what waits may leave then. Behind it something of this stream may still come.
+// The next picture may be known already, though not enough of those behind it. Else half of what waits may leave:
+// behind that something of this stream may still come.
 void StreamsInStep::TellPause(Stream& stream)
 {
-    const REFERENCE_TIME oldest = GetOldest();
-    const REFERENCE_TIME until = std::max(oldest + (m_newest - oldest) / 2, stream.GetPlace(1) + 1);
-    stream.left.assign(PicturesAhead, until);
+    const REFERENCE_TIME oldest = GetOldest(), latest = stream.GetPlace(1);
+    const REFERENCE_TIME until = latest > oldest ? latest : std::max(oldest + (m_newest - oldest) / 2, latest + 1);
+    stream.left.assign(PacketsAhead, until);
     Tell(stream, until);
 }
 

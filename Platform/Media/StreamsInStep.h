@@ -41,7 +41,7 @@ private:
         bool hasEnded = false;
     };
     void Meet(const AVFormatContext& file);
-    Stream* FindFurthestBehind(size_t picturesAhead);
+    Stream* FindFurthestBehind();
     bool IsFull(const AVFormatContext& file) const;
     REFERENCE_TIME GetOldest() const;
     void ReadOn(const AVFormatContext& file);

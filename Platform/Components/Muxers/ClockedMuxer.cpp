@@ -63,7 +63,7 @@ HRESULT ClockedMuxer::WritePicture(MediaUnit unit)
         return E_UNEXPECTED;
     m_picturesEnd = std::max(m_picturesEnd, unit.End());
     // The sound that belongs to a picture which stands for long is still to come.
-    const HRESULT hr = m_sound ? m_sound->KeepUpWith(unit.Start(), m_muxer.IsFull()) : S_OK;
+    const HRESULT hr = m_sound ? m_sound->KeepUpWith(unit.Start(), m_muxer.IsFilling()) : S_OK;
     return hr == S_OK ? m_muxer.Write(m_pictureStream, std::move(unit.packet), unit.timeBase) : hr;
 }
 
