@@ -388,6 +388,8 @@ HRESULT PictureEncoder::OpenCodec()
                       UINT16_MAX);
         m_rows = row->fieldRows && settings.codesFields ? FFALIGN(format.height, row->fieldRows) : 0;
         SetStructure(*context, options, *row, settings, format.fieldOrder);
+        if (format.frameRate.num > 0 && ToMediaTime(1, av_inv_q(format.frameRate)) >= LongStill)
+            context->max_b_frames = 0; // players would wait for the slides behind
         if (settings.bitrate > 0)
             SetBitrate(*context, settings);
         else
@@ -432,6 +434,23 @@ bool PictureEncoder::IsKeyDue(int64_t time)
 }
 
 HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
+{
+    const int64_t step = FromMediaTime(m_settings.longestStill, timeBase);
+    if (!frame || frame->pts == AV_NOPTS_VALUE || Duration(*frame) <= step)
+        return PutOnce(frame, timeBase);
+    const FramePtr part(av_frame_clone(frame));
+    if (!part)
+        return E_OUTOFMEMORY;
+    HRESULT hr = S_OK;
+    for (int64_t left = Duration(*frame); hr == S_OK && left > 0; left -= step, part->pts += step)
+    {
+        Duration(*part) = std::min(left, step);
+        hr = PutOnce(part.get(), timeBase);
+    }
+    return hr;
+}
+
+HRESULT PictureEncoder::PutOnce(const AVFrame* frame, AVRational timeBase)
 {
     return Guarded([&] {
         m_hasEnded = !frame;

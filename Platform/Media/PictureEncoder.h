@@ -24,6 +24,8 @@ struct PictureEncoderSettings
 
     int longestGop = 250, shortestGop = 0; // 0: the encoder's choice
     REFERENCE_TIME keySpacing = 0;         // longest time from one keyframe to the next, at any rate; 0: none
+    // A picture that stands for longer comes again: some players don't begin where one stands for a quarter of an hour.
+    REFERENCE_TIME longestStill = 3'000'000'000;
     int longestBRun = 0;                   // B-frames in a row
     int references = 0;                    // 0: the encoder's choice
     int threads = 0;                       // 0: as many as help
@@ -63,6 +65,7 @@ public:
 
 private:
     HRESULT OpenCodec();
+    HRESULT PutOnce(const AVFrame* frame, AVRational timeBase);
     bool StandsLong() const;
     HRESULT BeginAnew();
     int64_t GetTime(int64_t time, AVRational timeBase) const;

@@ -346,7 +346,10 @@ HRESULT PictureDecoder::OnPause()
 {
     if (m_group.empty())
         return S_OK;
-    const HRESULT hr = std::exchange(m_isDrained, true) ? S_OK : Send(nullptr);
+    HRESULT hr = m_isDrained ? GoOn() : S_OK; // the pause before may have kept some back
+    if (hr == S_OK)
+        hr = Send(nullptr);
+    m_isDrained = true;
     if (hr != S_OK || !m_standing || m_pause - m_standing.Start() < LongStill)
         return hr;
     MediaUnit rest(FramePtr(av_frame_clone(m_standing.frame.get())), m_standing.timeBase);

@@ -19,7 +19,7 @@ struct EncoderRow
     const wchar_t* name;
     PictureCodec codec;
     const char *group, *beside;  // of its settings
-    REFERENCE_TIME longestStill; // a picture that stands for longer comes again and again; 0: none does
+    REFERENCE_TIME longestStill; // who joins the stream waits no longer for a picture; 0: as usual
 };
 constexpr EncoderRow Encoders[] = {
     {KavoDigital::CLSID_KavoDigital_AVCSharedEnc,
@@ -80,21 +80,6 @@ protected:
             return S_OK;
         });
     }
-    // Who joins a stream waits for the next picture, and encoders share out their bits badly over long steps.
-    HRESULT OnPicture(FramePtr picture, AVRational timeBase) override
-    {
-        const int64_t step = FromMediaTime(m_row.longestStill, timeBase);
-        int64_t& length = Media::Duration(*picture);
-        HRESULT hr = S_OK;
-        for (int64_t left = length - step; hr == S_OK && step && left > 0; left -= step)
-        {
-            length = step;
-            hr = Encode(picture.get(), timeBase);
-            picture->pts += step;
-            length = left;
-        }
-        return hr == S_OK ? Encode(picture.get(), timeBase) : hr;
-    }
 
 private:
     Media::PictureEncoderSettings ReadSettings()
@@ -103,6 +88,8 @@ private:
         const auto mode = static_cast<KDRateControlMode>(GetNumber(set, RateControlKey, nullptr));
         Media::PictureEncoderSettings settings;
         ReadEncoderSettings(m_row.codec, {set, m_row.group, m_row.beside}, mode, settings);
+        if (m_row.longestStill)
+            settings.longestStill = m_row.longestStill;
         return settings;
     }
 

@@ -67,7 +67,7 @@ TEST(StreamsInStep, TellThatAPicturePausesWhereNoMoreSoundFitsIntoMemory)
         packets.emplace_back('S', i, 1 << 20);
     packets.emplace_back('P', 60, 9);
     const std::string order = Order(packets);
-    EXPECT_EQ(order.substr(0, 17), "P0 S0 P(16.5) S1 ");
+    EXPECT_EQ(order.substr(0, 17), "P0 P(15.5) S0 S1 ");
     EXPECT_LT(order.find("P60 "), order.find("S59 ")) << order;
     for (int i = 0; i < 60; ++i)
         EXPECT_NE(order.find(FormatNarrow("S%d ", i)), order.npos) << order;
@@ -114,9 +114,12 @@ TEST(PictureDecoder, GivesWhatItHasAtAPauseAndGoesOn)
                 {
                     const MediaUnit& next = *std::ranges::min_element(packets.begin() + std::ptrdiff_t(i),
                                                                       packets.end(), {}, &MediaUnit::Start);
-                    PacketPtr empty = NewPacket();
-                    empty->pts = empty->dts = next.packet->pts;
-                    ASSERT_EQ(decoder.Put({std::move(empty), next.timeBase}), S_OK);
+                    for (const int64_t time : {packets[i - 1].packet->dts, next.packet->pts}) // known bit by bit
+                    {
+                        PacketPtr empty = NewPacket();
+                        empty->pts = empty->dts = time;
+                        ASSERT_EQ(decoder.Put({std::move(empty), next.timeBase}), S_OK);
+                    }
                     if (ToMediaTime(packets[i - 1].packet->dts, next.timeBase) < next.Start())
                     {
                         EXPECT_EQ(end, next.Start()) << "all that stands until then";
