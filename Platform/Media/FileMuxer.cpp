@@ -269,7 +269,9 @@ HRESULT FileMuxer::Write(int stream, PacketPtr packet, AVRational timeBase)
         const REFERENCE_TIME end = ToMediaTime(packet->pts + packet->duration, m_context->streams[stream]->time_base);
         m_end = std::max(m_end, end);
         const REFERENCE_TIME length = ToMediaTime(packet->duration, m_context->streams[stream]->time_base);
-        m_tracks[static_cast<size_t>(stream)].until = length >= LongStill ? end - LongestPreview : NoMediaTime;
+        const bool standsLong =
+            length >= LongStill && packet->dts >= packet->pts; // else others come that show before it
+        m_tracks[static_cast<size_t>(stream)].until = standsLong ? end - LongestPreview : NoMediaTime;
     }
     if (m_tracks.size() < 2)
         return Keep(av_write_frame(m_context.get(), packet.get()));
@@ -308,9 +310,9 @@ bool FileMuxer::MustWait(const Track& earliest) const
 {
     const REFERENCE_TIME time = ToMediaTime(GetPlace(*earliest.packets.front()), earliest.stream->time_base);
     return m_bytes <= MostWaiting && std::ranges::any_of(m_tracks, [&](const Track& track) {
-        return track.packets.empty() && !track.hasEnded && track.until <= time &&
-               track.stream->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE;
-    });
+               return track.packets.empty() && !track.hasEnded && track.until <= time &&
+                      track.stream->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE;
+           });
 }
 
 bool FileMuxer::IsFilling() const
