@@ -13,6 +13,8 @@ constexpr size_t MostBytes = 32 << 20;
 constexpr size_t PacketsAhead = 24;
 // Of a source that can't seek more may not be there yet.
 constexpr REFERENCE_TIME MostLiveAhead = 50'000'000;
+// Further apart no container has what belongs together.
+constexpr REFERENCE_TIME FarApart = 100'000'000, FarApartLive = 20'000'000;
 // A film's last picture stands until its end, if that is later by more.
 constexpr REFERENCE_TIME LongEnd = 20'000'000;
 
@@ -22,6 +24,10 @@ bool IsWaitedFor(const AVStream& stream)
     const AVMediaType kind = stream.codecpar->codec_type;
     return (kind == AVMEDIA_TYPE_VIDEO || kind == AVMEDIA_TYPE_AUDIO) && stream.discard != AVDISCARD_ALL &&
            !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC);
+}
+bool IsLive(const AVFormatContext& file)
+{
+    return file.pb && !file.pb->seekable;
 }
 bool IsPicture(const AVStream& stream)
 {
@@ -57,7 +63,7 @@ HRESULT StreamsInStep::Read(const AVFormatContext& file, PacketPtr* packet)
             return S_OK;
         }
         if (next && IsFull(file))
-            TellPause(*next);
+            LeaveBehind(*next, IsLive(file) ? FarApartLive : FarApart);
         else if (m_result == S_OK)
             ReadOn(file);
         else if (next)
@@ -105,8 +111,7 @@ REFERENCE_TIME StreamsInStep::GetOldest() const
 
 bool StreamsInStep::IsFull(const AVFormatContext& file) const
 {
-    const bool isLive = file.pb && !file.pb->seekable;
-    return m_bytes >= MostBytes || (isLive && m_newest - GetOldest() > MostLiveAhead);
+    return m_bytes >= MostBytes || (IsLive(file) && m_newest - GetOldest() > MostLiveAhead);
 }
 
 void StreamsInStep::ReadOn(const AVFormatContext& file)
@@ -146,14 +151,15 @@ PacketPtr StreamsInStep::Take(Stream& stream)
     return std::move(next.packet);
 }
 
-// The next picture may be known already, though not enough of those behind it. Else half of what waits may leave:
-// behind that something of this stream may still come.
-void StreamsInStep::TellPause(Stream& stream)
+// The next picture may be known already, though not enough of those behind it. Else half of what waits may go on. It is
+// a pause if nothing of the stream can come for that time any more.
+void StreamsInStep::LeaveBehind(Stream& stream, REFERENCE_TIME farApart)
 {
     const REFERENCE_TIME oldest = GetOldest(), latest = stream.GetPlace(1);
     const REFERENCE_TIME until = latest > oldest ? latest : std::max(oldest + (m_newest - oldest) / 2, latest + 1);
     stream.left.assign(PacketsAhead, until);
-    Tell(stream, until);
+    if (until <= latest || m_newest - until >= farApart)
+        Tell(stream, until);
 }
 
 void StreamsInStep::End(Stream& stream)

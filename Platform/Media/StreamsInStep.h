@@ -46,7 +46,7 @@ private:
     REFERENCE_TIME GetOldest() const;
     void ReadOn(const AVFormatContext& file);
     PacketPtr Take(Stream& stream);
-    void TellPause(Stream& stream);
+    void LeaveBehind(Stream& stream, REFERENCE_TIME farApart);
     void End(Stream& stream);
     void Tell(const Stream& stream, REFERENCE_TIME time);
 

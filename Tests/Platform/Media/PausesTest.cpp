@@ -73,6 +73,21 @@ TEST(StreamsInStep, TellThatAPicturePausesWhereNoMoreSoundFitsIntoMemory)
         EXPECT_NE(order.find(FormatNarrow("S%d ", i)), order.npos) << order;
 }
 
+TEST(StreamsInStep, TakeNoSoundForAPauseThatLiesBehindLargePictures)
+{
+    std::vector<std::tuple<char, double, int>> packets;
+    for (const int second : {0, 1, 2})
+    {
+        for (int i = 0; i < 10; ++i)
+            packets.emplace_back('P', second + i / 10., 8 << 20);
+        for (int i = 0; i < 10; ++i)
+            packets.emplace_back('S', second + i / 10., 9);
+    }
+    const std::string order = Order(packets);
+    EXPECT_EQ(order.find("S("), order.npos) << order;
+    EXPECT_EQ(std::ranges::count(order, ' '), 62) << order;
+}
+
 // Though what follows needs pictures from before the pause, and some that are decoded before it show behind it.
 TEST(PictureDecoder, GivesWhatItHasAtAPauseAndGoesOn)
 {
