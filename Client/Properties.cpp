@@ -7,6 +7,7 @@
 #include <comutils.h>
 
 #include <algorithm>
+#include <cwchar>
 
 namespace
 {
@@ -182,29 +183,48 @@ std::wstring SetBeside(const std::vector<AppliedSetting>& others, const std::wst
     return {};
 }
 
-// The values that a property could have instead, where they are a list. before: the profile without the setting.
-std::wstring GetPossibleValues(const std::vector<AppliedSetting>& others, const std::wstring& name, BSTR before,
+// What a property could be instead of a number that goes too far, or one of the values of a list. before: the profile
+// without the setting.
+std::wstring GetPossibleValues(const std::vector<AppliedSetting>& others, const std::wstring& setting, BSTR before,
                                const std::wstring& output)
 {
+    const std::wstring name = NameOf(setting);
     CComPtr<IKMProfileFactoryGeneric> factory;
+    Check(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), L"the engine makes no profiles");
     const auto copy = [&] {
         CComPtr<IKMTranscoderProfileGeneric> profile;
         Check(factory->CreateProfileFromXml(before, &profile), L"the engine makes no profiles");
         return profile;
     };
-    Check(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), L"the engine makes no profiles");
-    std::wstring possible;
-    for (const CComVariant& value : GetList(GetRestriction(FindSection(copy(), name), CComBSTR(name), false)))
-    {
+    const auto isPossible = [&](const std::wstring& value) {
         try
         {
-            if (SetBeside(others, name + L"=" + Text(value), copy(), output).empty())
-                possible += (possible.empty() ? L"" : L", ") + Text(value);
+            return SetBeside(others, name + L"=" + value, copy(), output).empty();
         }
         catch (const Failure&) // not beside the others
         {
+            return false;
         }
+    };
+    const auto section = FindSection(copy(), name);
+    const CComPtr<IKMProfilePropertyValues> values = GetRestriction(section, CComBSTR(name), false);
+    CComBSTR kind;
+    if (values && SUCCEEDED(values->GetRestrictionType(&kind)) && kind == KMTRestrictionType::Range)
+    {
+        LONGLONG possible = std::wcstoll(ReadProperty(copy(), name).c_str(), nullptr, 10);
+        LONGLONG impossible = std::wcstoll(setting.c_str() + name.size() + 1, nullptr, 10);
+        const bool isTooMuch = impossible > possible;
+        while (std::abs(impossible - possible) > 1)
+        {
+            const LONGLONG middle = possible + (impossible - possible) / 2;
+            (isPossible(std::to_wstring(middle)) ? possible : impossible) = middle;
+        }
+        return std::to_wstring(possible) + (isTooMuch ? L" at most" : L" at least");
     }
+    std::wstring possible;
+    for (const CComVariant& value : GetList(values))
+        if (isPossible(Text(value)))
+            possible += (possible.empty() ? L"" : L", ") + Text(value);
     return possible;
 }
 } // namespace
@@ -220,7 +240,7 @@ void ApplySettings(IKMTranscoderProfileGeneric* profile, const std::vector<std::
         Check(profile->SaveToXml(&before), L"the engine saves no profiles");
         if (const std::wstring conflict = SetBeside(applied, setting, profile, output); !conflict.empty())
         {
-            const std::wstring possible = GetPossibleValues(applied, name, before, output);
+            const std::wstring possible = GetPossibleValues(applied, setting, before, output);
             throw Failure{conflict + (possible.empty() ? L"" : L"; " + name + L" can be " + possible)};
         }
         std::erase_if(applied, [&](const AppliedSetting& other) { return NameOf(other.text) == name; });

@@ -308,6 +308,8 @@ TEST_F(CommandLine, SaysWhatIsWrong)
          "Encoding.Video.Vcd doesn't go with KMT.VideoProperty.Width=640; KMT.VideoProperty.Width can be 0, 352\n"},
         {"--set KMT.VideoProperty.Width=1280 a.mp4 b.m2ts",
          "Width=1280: not possible in b.m2ts; KMT.VideoProperty.Width can be 0, 720, 1920\n"},
+        {"--set KMT.VideoProperty.Width=8000 a.mp4 b.mp4",
+         "Width=8000: not possible in b.mp4; KMT.VideoProperty.Width can be 4096 at most\n"},
         {"--set KMT.VideoProperty.BitrateMode=BitrateMode.Average --set KMT.GeneralProperty.EncodingPass=2 a.mp4 b.mp4",
          "(TMPDIR)", 1, "TMPDIR=missing"},
     };
