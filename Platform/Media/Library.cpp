@@ -143,6 +143,11 @@ int GetRotation(const uint8_t* displayMatrix)
     return std::isnan(angle) ? 0 : (static_cast<int>(std::lround(angle / 90)) * 90 % 360 + 360) % 360;
 }
 
+bool IsFilm(const AVStream& stream)
+{
+    return stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO && !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC);
+}
+
 FramePtr NewFrame()
 {
     return Owned<FramePtr>(av_frame_alloc());

@@ -22,11 +22,6 @@ AVRational FindUsualRate(double rate, double tolerance)
     return distance(nearest) < tolerance ? nearest : AVRational{0, 1};
 }
 
-bool IsFilm(const AVStream& stream)
-{
-    return stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO && !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC);
-}
-
 bool IsUncertain(const AVStream& stream, double rate)
 {
     if (rate <= SlowestRate) // a slideshow, or a film that pauses

@@ -29,11 +29,6 @@ constexpr int MostReordered = 16, MostEarly = 100;
 constexpr REFERENCE_TIME LongestPause = 3600 * Second;
 constexpr REFERENCE_TIME Century = 100LL * 366 * 86400 * Second;
 
-bool IsPicture(const AVStream& stream)
-{
-    return stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO && !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC);
-}
-
 // The decoder of WMA drops its first two frames, and what follows keeps its time. So does that of Opus with what the
 // header tells, and the reader of Matroska counts that in. Beside pictures it stays: players count from there. In the
 // stream's ticks.
@@ -41,7 +36,7 @@ int64_t GetUnsignalledDelay(const AVFormatContext& file, const AVStream& stream)
 {
     const AVCodecID codec = stream.codecpar->codec_id;
     const int rate = stream.codecpar->sample_rate;
-    if (std::ranges::any_of(std::span(file.streams, file.nb_streams), [](const AVStream* s) { return IsPicture(*s); }))
+    if (std::ranges::any_of(std::span(file.streams, file.nb_streams), [](const AVStream* s) { return IsFilm(*s); }))
         return 0;
     if (codec == AV_CODEC_ID_OPUS && !StartsBehindEncoderDelay && rate > 0 &&
         av_match_name("matroska", file.iformat->name))
@@ -108,7 +103,7 @@ void PacketReader::Open()
     {
         AVStream& stream = *m_input->streams[i];
         if (stream.start_time == AV_NOPTS_VALUE ||
-            (!IsPicture(stream) && stream.codecpar->codec_type != AVMEDIA_TYPE_AUDIO))
+            (!IsFilm(stream) && stream.codecpar->codec_type != AVMEDIA_TYPE_AUDIO))
             continue;
         const int64_t start =
             av_sat_add64(GetStart(*m_input.Context(), stream), GetUnsignalledDelay(*m_input.Context(), stream));

@@ -21,17 +21,11 @@ constexpr REFERENCE_TIME LongEnd = 20'000'000;
 // Others may have long gaps.
 bool IsWaitedFor(const AVStream& stream)
 {
-    const AVMediaType kind = stream.codecpar->codec_type;
-    return (kind == AVMEDIA_TYPE_VIDEO || kind == AVMEDIA_TYPE_AUDIO) && stream.discard != AVDISCARD_ALL &&
-           !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC);
+    return (IsFilm(stream) || stream.codecpar->codec_type == AVMEDIA_TYPE_AUDIO) && stream.discard != AVDISCARD_ALL;
 }
 bool IsLive(const AVFormatContext& file)
 {
     return file.pb && !file.pb->seekable;
-}
-bool IsPicture(const AVStream& stream)
-{
-    return stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO;
 }
 } // namespace
 
@@ -132,7 +126,7 @@ void StreamsInStep::ReadOn(const AVFormatContext& file)
         m_bytes += CountBytes(packet);
         m_newest = std::max(m_newest, next.place);
         const AVRational timeBase = stream.description.time_base;
-        const REFERENCE_TIME length = IsPicture(stream.description) ? 0 : ToMediaTime(packet.duration, timeBase);
+        const REFERENCE_TIME length = IsFilm(stream.description) ? 0 : ToMediaTime(packet.duration, timeBase);
         m_end = std::max(m_end, next.place + length);
         if (packet.pts != AV_NOPTS_VALUE)
             stream.shown = std::max(stream.shown, ToMediaTime(packet.pts, timeBase));
@@ -167,7 +161,7 @@ void StreamsInStep::End(Stream& stream)
     stream.hasEnded = true;
     if (FAILED(m_result))
         return;
-    if (IsPicture(stream.description) && stream.shown != NoMediaTime)
+    if (IsFilm(stream.description) && stream.shown != NoMediaTime)
     {
         const bool isOutlasted = m_end > stream.shown + LongEnd || stream.shown < m_position;
         const REFERENCE_TIME end = isOutlasted ? m_end : stream.end;
