@@ -270,11 +270,9 @@ bool CSplitterOutput::State::Prepare(MediaUnit& unit, REFERENCE_TIME start, REFE
         if (isPicture && unit.packet && HasCodec())
         {
             // The one before it stands until then.
-            PacketPtr end(av_packet_alloc());
-            if (!end)
-                AtlThrow(E_OUTOFMEMORY);
-            end->pts = end->dts = FromMediaTime(length, stream.timeBase);
-            queue.Push({.unit = MediaUnit(std::move(end), stream.timeBase)});
+            PacketPtr pause = Media::NewPacket();
+            pause->pts = pause->dts = FromMediaTime(length, stream.timeBase);
+            queue.Push({.unit = MediaUnit(std::move(pause), stream.timeBase)});
         }
         End();
         return false;

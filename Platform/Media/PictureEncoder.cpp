@@ -435,7 +435,7 @@ bool PictureEncoder::IsKeyDue(int64_t time)
 
 HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
 {
-    const int64_t step = FromMediaTime(m_settings.longestStill, timeBase);
+    const int64_t step = std::max<int64_t>(1, FromMediaTime(m_settings.longestStill, timeBase)); // ticks may be coarse
     if (!frame || frame->pts == AV_NOPTS_VALUE || Duration(*frame) <= step)
         return PutOnce(frame, timeBase);
     const FramePtr part(av_frame_clone(frame));
