@@ -171,7 +171,7 @@ HRESULT MediaFile::Read(unsigned* stream, MediaUnit* unit)
             return hr;
     }
     if (std::exchange(m_isUnread, false))
-        SkipUnread();
+        m_packets.SkipUnread();
     for (Text& text : m_texts)
     {
         if (text.unit)
@@ -188,12 +188,8 @@ HRESULT MediaFile::Read(unsigned* stream, MediaUnit* unit)
             return hr;
         m_isAtStart = false;
         const auto index = static_cast<unsigned>(packet->stream_index);
-        // Some containers show new streams on the way: nobody has a pin for them.
         if (!m_isRead(index))
-        {
-            m_input->streams[index]->discard = AVDISCARD_ALL;
             continue;
-        }
         const AVRational timeBase = m_input->streams[index]->time_base;
         if (IsEmpty(*packet))
         {
@@ -242,7 +238,7 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
             return hr;
     }
     m_isUnread = false;
-    SkipUnread();
+    m_packets.SkipUnread();
     m_skipTo = 0;
     m_texts.clear();
     m_partTimes.clear();
@@ -269,7 +265,7 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
         if (FAILED(hr))
             return hr;
         m_isUnread = false;
-        SkipUnread();
+        m_packets.SkipUnread();
     }
     m_packets.Restart(0);
     m_skipTo = isGuess ? std::max<REFERENCE_TIME>(0, position - SeekMargin) : 0;
@@ -503,13 +499,5 @@ bool MediaFile::HasAnything(unsigned stream) const
             return true;
     }
     return false;
-}
-
-void MediaFile::SkipUnread()
-{
-    for (unsigned i = 0; i < m_input->nb_streams; ++i)
-    {
-        m_input->streams[i]->discard = m_isRead(i) ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
-    }
 }
 } // namespace Media

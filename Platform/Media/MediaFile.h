@@ -17,7 +17,7 @@ namespace Media
 class MediaFile
 {
 public:
-    // isRead: whether somebody wants the packets of a stream; also asked about streams that appear on the way.
+    // isRead: as for PacketReader.
     explicit MediaFile(std::function<bool(unsigned stream)> isRead) : m_isRead(std::move(isRead)) {}
 
     HRESULT Open(IByteReader* bytes, REFCLSID component = GUID_NULL); // as Input::Open
@@ -62,14 +62,13 @@ private:
     bool HasSound(REFERENCE_TIME position);
     bool LacksPictures(unsigned stream) const;
     bool HasAnything(unsigned stream) const;
-    void SkipUnread();
 
     const std::function<bool(unsigned stream)> m_isRead;
     CComPtr<IByteReader> m_reader;
     CLSID m_component{};
     std::shared_ptr<KnownFile> m_file;
     Input m_input;
-    PacketReader m_packets{m_input};
+    PacketReader m_packets{m_input, m_isRead};
     MediaFacts m_facts;
     bool m_isUnread = false;            // the input is as it was opened
     bool m_isAtStart = false;           // it may skip streams already

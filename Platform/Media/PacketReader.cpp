@@ -120,6 +120,22 @@ void PacketReader::Open()
     Restart(0);
 }
 
+void PacketReader::SkipUnread()
+{
+    m_askedStreams = m_input->nb_streams;
+    for (unsigned i = 0; i < m_askedStreams; ++i)
+        m_input->streams[i]->discard = m_isRead(i) ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
+}
+
+// Some containers show new streams on the way. Nothing may wait for those that nobody wants.
+HRESULT PacketReader::ReadFile(AVPacket* packet)
+{
+    const HRESULT hr = m_input.Read(packet);
+    if (m_input->nb_streams > m_askedStreams)
+        SkipUnread();
+    return hr;
+}
+
 void PacketReader::Restart(REFERENCE_TIME position)
 {
     m_position = m_latest = position;

@@ -5,6 +5,7 @@
 #include "StreamsInStep.h"
 
 #include <deque>
+#include <functional>
 
 namespace Media
 {
@@ -16,14 +17,19 @@ namespace Media
 class PacketReader
 {
 public:
-    explicit PacketReader(Input& input) : m_input(input) {}
+    // isRead: whether somebody wants the packets of a stream; also asked about streams that appear on the way.
+    PacketReader(Input& input, std::function<bool(unsigned stream)> isRead)
+        : m_input(input), m_isRead(std::move(isRead))
+    {
+    }
 
     void Open();                           // after the input
+    void SkipUnread();                     // asks again about all streams
     void Restart(REFERENCE_TIME position); // after a seek to that time, or to somewhere before it
     // After Restart, where the file has one stream and its reader guesses the time.
     void SetNextTime(REFERENCE_TIME time) { m_nextTime = time; }
     // S_FALSE: the end. An empty packet tells that nothing of its stream comes before its time, one without a time that
-    // nothing comes any more.
+    // nothing comes any more. There may still be some of streams that nobody wants.
     HRESULT Read(PacketPtr* packet) { return m_streamsInStep.Read(*m_input.Context(), packet); }
 
     int64_t ToFileTime(REFERENCE_TIME time, AVRational timeBase) const; // as the file counts
@@ -36,6 +42,7 @@ private:
         REFERENCE_TIME leap = 0;                       // what the times of the present part lack
         REFERENCE_TIME leapBefore = 0;                 // and those of the part before it
     };
+    HRESULT ReadFile(AVPacket* packet);
     HRESULT ReadNext(PacketPtr* packet, REFERENCE_TIME* place);
     HRESULT ReadAhead();
     bool LacksOrder(const AVPacket& packet) const;
@@ -49,7 +56,9 @@ private:
     bool Mend(AVPacket& packet);
 
     Input& m_input;
-    SteadyPackets m_steady{[this](AVPacket* packet) { return m_input.Read(packet); }}; // in recordings
+    const std::function<bool(unsigned stream)> m_isRead;
+    unsigned m_askedStreams = 0;                                                  // so many have been asked about
+    SteadyPackets m_steady{[this](AVPacket* packet) { return ReadFile(packet); }}; // in recordings
     int64_t m_start = 0; // of the earliest picture or sound, to the tick
     AVRational m_startBase = MediaTimeBase;
     REFERENCE_TIME m_length = 0; // as the file tells it; 0: it doesn't

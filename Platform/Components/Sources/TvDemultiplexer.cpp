@@ -144,9 +144,8 @@ protected:
         if (FAILED(hr))
             return hr;
         m_broadcast->EndBeginning();
-        for (AVStream* const stream : std::span(m_input->streams, m_input->nb_streams))
-            stream->discard = stream == m_video || stream == m_audio ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
         m_packets.Open();
+        m_packets.SkipUnread();
         hr = AddOutput(L"Video", Describe(*m_video));
         return SUCCEEDED(hr) ? AddOutput(L"Audio", Describe(*m_audio)) : hr;
     }
@@ -168,9 +167,9 @@ protected:
                 return FAILED(m_broadcast->Result()) ? m_broadcast->Result() : hr;
             if (IsEmpty(*packet) && !m_origin)
                 continue;
-            const bool isPicture = packet->stream_index == m_video->index;
-            if ((!isPicture && packet->stream_index != m_audio->index) || (!m_origin && !Begins(packet)))
+            if (!IsRead(*m_input->streams[packet->stream_index]) || (!m_origin && !Begins(packet)))
                 continue;
+            const bool isPicture = packet->stream_index == m_video->index;
             for (int64_t* const time : {&packet->pts, &packet->dts})
             {
                 if (*time != AV_NOPTS_VALUE)
@@ -217,6 +216,7 @@ private:
                                     av_guess_frame_rate(m_input.Context(), &stream, nullptr));
     }
 
+    bool IsRead(const AVStream& stream) const { return &stream == m_video || &stream == m_audio; }
     HRESULT TakePacket(PacketPtr* packet)
     {
         if (!m_origin || m_earlySound.empty())
@@ -247,7 +247,7 @@ private:
     LONG m_videoId = KMTvFirstStream, m_audioId = KMTvFirstStream;
     std::optional<Broadcast> m_broadcast;
     Input m_input;
-    PacketReader m_packets{m_input};
+    PacketReader m_packets{m_input, [this](unsigned stream) { return IsRead(*m_input->streams[stream]); }};
     AVStream *m_video = nullptr, *m_audio = nullptr; // both count at 90 kHz
     std::optional<int64_t> m_origin;
     std::deque<PacketPtr> m_earlySound;
