@@ -124,7 +124,7 @@ HRESULT CListWorker::RunJob(const Job& job)
     });
     if (FAILED(hr))
     {
-        job.pProgress->SetErrorCode(GuessErrorCode(strTargetFilePath));
+        job.pProgress->SetErrorCode(CTargetFile(strTargetFilePath).GuessErrorCode());
         EndJob(job, TranscoderJobState_Failed);
     }
     else if (!bSkip)
@@ -152,7 +152,7 @@ HRESULT CListWorker::RunSteps(const Job& job, std::wstring& strTargetFilePath, b
         if (SUCCEEDED(hr))
             return hr;
 
-        const KMT_Error code = GuessErrorCode(strTargetFilePath); // while the file still takes its room
+        const KMT_Error code = target.GuessErrorCode(); // while the file still takes its room
         const LONG action = GetActionOnError(job, code, optionRetries);
         if (action == KMT_Action_Skip)
         {

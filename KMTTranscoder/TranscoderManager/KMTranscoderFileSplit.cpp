@@ -156,8 +156,8 @@ HRESULT CTranscoderJobFileSplit::OnTranscode(IKMTranscoderController* pTranscode
     if (result)
     {
         KM_LOG(Error, L"KM4F_Remux failed with %d", result);
-        const bool isDiskFull = !m_parts.empty() && !HasEnoughDiskSpace(m_parts[0].m_strPath.c_str());
-        return fail(isDiskFull ? KMT_Error_NotEnoughSpace : KMT_Error_NotValidSource, E_FAIL);
+        const KMT_Error code = m_parts.empty() ? KMT_Error_CannotUseSource : m_parts.back().GuessErrorCode();
+        return fail(code == KMT_Error_CannotUseSource ? KMT_Error_NotValidSource : code, E_FAIL);
     }
     m_pProgress->SetJobState(pTranscoderController->IsAbortRequested() ? TranscoderJobState_Aborted
                                                                        : TranscoderJobState_Finished);

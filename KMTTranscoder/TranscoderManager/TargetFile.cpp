@@ -71,12 +71,6 @@ HRESULT GetTargetFilePath(IKMTranscoderItemConfigurator* pItem, const std::wstri
     return strPath.empty() ? E_FAIL : S_OK;
 }
 
-KMT_Error GuessErrorCode(const std::wstring& strTargetFilePath)
-{
-    return strTargetFilePath.empty() || HasEnoughDiskSpace(strTargetFilePath.c_str()) ? KMT_Error_CannotUseSource
-                                                                                      : KMT_Error_NotEnoughSpace;
-}
-
 // ------------------------------------------------------------------------------------------------------ known again
 bool CMetFile::Open(const std::wstring& path, DWORD disposition)
 {
@@ -167,6 +161,8 @@ void CTargetFile::Close()
 
 HRESULT CTargetFile::Keep()
 {
+    if (m_unfinished.HasLostBytes())
+        return HRESULT_FROM_WIN32(ERROR_WRITE_FAULT);
     MarkUnfinished(m_written.GetHandle(), false); // first: whoever replaces it at this moment sees one of both
     if (!IsThere())
         return HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND);
@@ -213,9 +209,16 @@ HRESULT CTargetFile::KeepUnfinished()
 {
     std::error_code error;
     if (m_strReplacedPath.empty() && IsThere() && !std::filesystem::is_empty(Utf8FromWide(m_strWrittenPath), error))
-        return Keep();
+        Forget();
     Discard();
     return S_OK;
+}
+
+KMT_Error CTargetFile::GuessErrorCode() const
+{
+    if (!m_strPath.empty() && !HasEnoughDiskSpace(GetWritePath().c_str()))
+        return KMT_Error_NotEnoughSpace;
+    return m_unfinished.HasRefusedBytes() ? KMT_Error_NotValidTarget : KMT_Error_CannotUseSource;
 }
 
 void CTargetFile::Discard()

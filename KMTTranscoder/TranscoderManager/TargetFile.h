@@ -22,9 +22,6 @@ HRESULT GetTargetFilePath(IKMTranscoderItemConfigurator* pItem, const std::wstri
                           const std::wstring& strDefaultName,
                           const std::function<HRESULT(std::wstring& strName)>& addExtension, std::wstring& strPath);
 
-// For a job that failed without telling why: a full disk, or else its source. An empty path: it writes no file.
-KMT_Error GuessErrorCode(const std::wstring& strTargetFilePath);
-
 // A file that is known again, whatever has its name later.
 class CMetFile
 {
@@ -64,6 +61,8 @@ public:
     HRESULT Keep();
     void Discard();
     HRESULT KeepUnfinished(); // unless it is empty, or would take the place of an earlier file
+    // For a job that failed without telling why: a full disk, this file, or else its source.
+    KMT_Error GuessErrorCode() const;
 
     std::wstring m_strPath;
 

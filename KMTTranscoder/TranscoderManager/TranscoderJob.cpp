@@ -45,7 +45,7 @@ HRESULT CTranscoderGraphJob::OnTranscode(IKMTranscoderController* pTranscoderCon
     const HRESULT hr = Guarded([&] { return RunGraph(pTranscoderController); });
     if (FAILED(hr))
     {
-        pProgress->SetErrorCode(GuessErrorCode(m_target.GetWritePath()));
+        pProgress->SetErrorCode(m_target.GuessErrorCode());
         pProgress->SetJobState(TranscoderJobState_Failed);
     }
     else

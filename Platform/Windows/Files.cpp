@@ -1,5 +1,6 @@
 // Files and folders.
 #include "Handles.h"
+#include "OpenFile.h"
 #include "Paths.h"
 #include "PlatformSettings.h"
 #include "UnfinishedFiles.h"
@@ -43,12 +44,12 @@ public:
         if (!m_deleteOnClose.empty() && fstat(m_file, &ours) == 0 && stat(m_deleteOnClose.c_str(), &named) == 0 &&
             AreSame(ours, named))
             unlink(m_deleteOnClose.c_str());
-        close(m_file);
     }
     operator int() const { return m_file; }
+    void NoteRefusedBytes() const { m_file.NoteRefusedBytes(); }
 
 private:
-    int m_file;
+    const OpenFile m_file;
     std::string m_deleteOnClose;
 };
 
@@ -150,9 +151,11 @@ BOOL WriteFile(HANDLE file, const void* buffer, DWORD size, DWORD* written, void
     const bool success = Transfer(size, written, [&](DWORD offset, size_t count) {
         return ::write(*object, static_cast<const char*>(buffer) + offset, count);
     });
-    if (!success)
-        SetLastError(errno == EIO ? DWORD{ERROR_WRITE_FAULT} : ErrorFromErrno(errno));
-    return success;
+    if (success)
+        return TRUE;
+    object->NoteRefusedBytes();
+    SetLastError(errno == EIO ? DWORD{ERROR_WRITE_FAULT} : ErrorFromErrno(errno));
+    return FALSE;
 }
 
 BOOL SetFilePointerEx(HANDLE file, LARGE_INTEGER distance, LARGE_INTEGER* position, DWORD method)

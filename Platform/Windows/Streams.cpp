@@ -1,4 +1,5 @@
 // Streams over memory and files.
+#include "OpenFile.h"
 #include "Paths.h"
 #include "UnfinishedFiles.h"
 #include "StorageStream.h"
@@ -76,7 +77,6 @@ class FileStorage final : public Storage
 {
 public:
     FileStorage(int file, std::wstring path, DWORD mode) : m_file(file), m_path(std::move(path)), m_mode(mode) {}
-    ~FileStorage() override { close(m_file); }
     HRESULT Read(ULONGLONG offset, void* buffer, ULONG size, ULONG* read) override
     {
         return Transfer(size, read, [&](ULONG done, size_t count) {
@@ -85,9 +85,12 @@ public:
     }
     HRESULT Write(ULONGLONG offset, const void* buffer, ULONG size, ULONG* written) override
     {
-        return Transfer(size, written, [&](ULONG done, size_t count) {
+        const HRESULT hr = Transfer(size, written, [&](ULONG done, size_t count) {
             return pwrite(m_file, static_cast<const char*>(buffer) + done, count, static_cast<off_t>(offset + done));
         });
+        if (FAILED(hr))
+            m_file.NoteRefusedBytes();
+        return hr;
     }
     HRESULT Resize(ULONGLONG size) override { return Result(ftruncate(m_file, static_cast<off_t>(size)) == 0); }
     HRESULT Describe(STATSTG* stat) override
@@ -134,7 +137,7 @@ private:
         return S_OK;
     }
 
-    const int m_file;
+    const OpenFile m_file;
     const std::wstring m_path;
     const DWORD m_mode;
 };

@@ -1,8 +1,10 @@
 #include "UnfinishedFiles.h"
 
+#include "OpenFile.h"
 #include "Paths.h"
 
 #include <atomic>
+#include <cerrno>
 #include <climits>
 #include <csignal>
 #include <cstring>
@@ -20,6 +22,7 @@ struct UnfinishedEntry
     pid_t process; // a forked one doesn't delete the files of its parent
     dev_t device;
     ino_t number;
+    std::atomic<bool> hasRefusedBytes, hasLostBytes;
     UnfinishedEntry* next;
 };
 
@@ -70,6 +73,15 @@ void Delete(const UnfinishedEntry& entry)
         DeleteFolder(entry.path);
     else if (S_ISREG(now.st_mode))
         unlink(entry.path);
+}
+
+void Note(const struct stat& file, std::atomic<bool> UnfinishedEntry::*fact)
+{
+    for (UnfinishedEntry* entry = entries; entry; entry = entry->next)
+    {
+        if (entry->isValid && entry->device == file.st_dev && entry->number == file.st_ino)
+            entry->*fact = true;
+    }
 }
 
 void EndBySignal(int signal)
@@ -141,6 +153,7 @@ std::wstring CUnfinishedFile::Begin(const std::function<std::wstring()>& make)
     m_entry->process = getpid();
     m_entry->device = now.st_dev;
     m_entry->number = now.st_ino;
+    m_entry->hasRefusedBytes = m_entry->hasLostBytes = false;
     m_entry->isValid = true;
     return path;
 }
@@ -158,4 +171,30 @@ void CUnfinishedFile::Delete()
     if (m_entry)
         ::Delete(*m_entry);
     Keep();
+}
+
+bool CUnfinishedFile::HasRefusedBytes() const
+{
+    return m_entry && m_entry->hasRefusedBytes;
+}
+
+bool CUnfinishedFile::HasLostBytes() const
+{
+    return m_entry && m_entry->hasLostBytes;
+}
+
+OpenFile::OpenFile(int file) : m_file(file)
+{
+    fstat(file, &m_info);
+}
+
+OpenFile::~OpenFile()
+{
+    if (close(m_file) != 0 && errno != EINTR)
+        Note(m_info, &UnfinishedEntry::hasLostBytes);
+}
+
+void OpenFile::NoteRefusedBytes() const
+{
+    Note(m_info, &UnfinishedEntry::hasRefusedBytes);
 }

@@ -22,6 +22,10 @@ public:
     void Keep();
     void Delete(); // unless another file has got its name, or it is a device
 
+    // By handles and streams of this process. Network folders may tell only when a file is closed that it isn't whole.
+    bool HasRefusedBytes() const;
+    bool HasLostBytes() const;
+
 private:
     struct UnfinishedEntry* m_entry = nullptr;
 };
