@@ -1,10 +1,10 @@
 // A ring of fixed size that one thread fills and another one drains, each waiting for the other up to a time limit.
 #pragma once
 
+#include <Patience.h>
 #include <windows.h>
 
 #include <algorithm>
-#include <chrono>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
@@ -80,7 +80,7 @@ public:
     // what it had belongs to the run before.
     KMFifoResult Read(ULONG count, T* buffer, ULONG* pRead, DWORD timeout)
     {
-        const TimeLimit limit(timeout);
+        TimeLimit limit(timeout);
         std::unique_lock lock(m_lock);
         m_restarted = false;
         if (!m_handler || !buffer || (!pRead && timeout != INFINITE))
@@ -115,7 +115,7 @@ public:
     // Waits until everything is stored, or until an abort.
     KMFifoResult Write(ULONG count, const T* buffer, ULONG* pWritten, DWORD timeout)
     {
-        const TimeLimit limit(timeout);
+        TimeLimit limit(timeout);
         std::unique_lock lock(m_lock);
         if (m_aborted)
             return KMFifo_Aborted;
@@ -191,22 +191,21 @@ private:
     {
     public:
         explicit TimeLimit(DWORD timeout)
-            : m_endless(timeout == INFINITE), m_end(Clock::now() + std::chrono::milliseconds(timeout))
+            : m_endless(timeout == INFINITE), m_patience(std::chrono::milliseconds(timeout))
         {
         }
         template <class Condition>
-        bool Wait(std::unique_lock<std::mutex>& lock, std::condition_variable& changed, Condition condition) const
+        bool Wait(std::unique_lock<std::mutex>& lock, std::condition_variable& changed, Condition condition)
         {
             if (!m_endless)
-                return changed.wait_until(lock, m_end, condition);
+                return m_patience.Wait(lock, changed, condition);
             changed.wait(lock, condition);
             return true;
         }
 
     private:
-        using Clock = std::chrono::steady_clock;
         bool m_endless;
-        Clock::time_point m_end;
+        CPatience m_patience;
     };
 
     void AbortLocked()

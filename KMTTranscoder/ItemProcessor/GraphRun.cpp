@@ -4,6 +4,7 @@
 #include "Interfaces/KMTTranscoders.h"
 #include "KMTTranscoder/Helper/EncoderSetup/WriterCallbacks.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
+#include "Runtime/ClientCall.h"
 #include "Runtime/Foundation.h"
 
 #include <KavoEncoder.h>
@@ -144,7 +145,6 @@ HRESULT CGraphRun::Wait(IKMTranscoderController& controller)
 // A pass that the user cancelled isn't done.
 HRESULT CGraphRun::RunPass(ULONG pass, IKMTranscoderController& controller)
 {
-    m_dwLastPositionTick = GetTickCount();
     for (m_bPassIsDone = false; !m_bPassIsDone;)
     {
         KM_TRY(WaitForEvents(controller.GetAbortEvent()));
@@ -235,11 +235,8 @@ HRESULT CGraphRun::HandleErrorAbort(HRESULT hrError)
     switch (static_cast<ULONG>(hrError))
     {
     case 0xC00D080D: // of the Windows Media writer; the file is fine
-    case 0xC00D002F: {
-        const bool isExcused = !m_excuseError || m_excuseError();
-        m_dwLastPositionTick = GetTickCount(); // a user may have been asked
-        return isExcused ? S_OK : E_FAIL;
-    }
+    case 0xC00D002F:
+        return !m_excuseError || m_excuseError() ? S_OK : E_FAIL;
     default:
         Report(hrError);
         return E_FAIL;
@@ -295,7 +292,6 @@ HRESULT CGraphRun::WaitWhilePaused(IKMTranscoderController& controller)
     KM_LOG(Info, L"pause event from user");
     controller.WaitForResume();
     KM_LOG(Info, L"resume event from user");
-    m_dwLastPositionTick = GetTickCount();
     return OnResumeProcessing();
 }
 
@@ -367,10 +363,10 @@ bool CGraphRun::OnAsfMuxerDeadlockCheck()
         m_standstill.onlyInRange ? duration > 0 && position >= begin && position <= begin + duration : position != 0;
     if (!isWatched)
         return false;
-    const DWORD now = GetTickCount();
-    if (std::exchange(m_llLastPosition, position) != position)
-        m_dwLastPositionTick = now;
-    if (now - m_dwLastPositionTick <= m_standstill.longest)
+    // While the client is asked on a thread of the graph, that waits for the answer.
+    if (std::exchange(m_llLastPosition, position) != position || CClientCall::IsOnOtherThreads())
+        m_patience = CPatience(std::chrono::milliseconds(m_standstill.longest));
+    if (!m_patience.IsOver())
         return false;
     KM_LOG(Warning, m_standstill.warning);
     m_graph.m_pProgress->SetErrorCode(KMT_Error_CannotUseSource); // stopping may take long

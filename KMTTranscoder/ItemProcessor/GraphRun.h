@@ -5,6 +5,8 @@
 
 #include "KMTTranscoder/ItemProcessor/EncodingPasses.h"
 
+#include <Patience.h>
+
 #include <atomic>
 #include <functional>
 
@@ -67,5 +69,5 @@ private:
     bool m_bPassIsDone = false, m_bFinished = false;
     std::atomic<HRESULT> m_hrInternalError{S_OK};
     LONGLONG m_llLastPosition = 0;
-    DWORD m_dwLastPositionTick = 0; // when the graph came to it
+    CPatience m_patience{std::chrono::milliseconds(m_standstill.longest)}; // with the graph at this position
 };

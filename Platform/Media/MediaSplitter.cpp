@@ -3,6 +3,7 @@
 #include "Media/LibraryTypes.h"
 #include "Media/MediaInput.h"
 
+#include <Patience.h>
 #include <WorkInProgress.h>
 
 #include <algorithm>
@@ -370,7 +371,7 @@ HRESULT CSplitterInput::CompleteConnect(IPin* other)
     return Guarded([&] {
         std::thread watch([&] {
             std::unique_lock waiting(lock);
-            isLate = !changed.wait_for(waiting, OpenLimit, [&] { return isDone; });
+            isLate = !CPatience(OpenLimit).Wait(waiting, changed, [&] { return isDone; });
             if (isLate)
                 m_filter.Interrupt(true);
         });

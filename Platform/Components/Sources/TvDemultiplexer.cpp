@@ -7,9 +7,9 @@
 #include "Media/PacketReader.h"
 
 #include <KavoTv.h>
+#include <Patience.h>
 
 #include <algorithm>
-#include <chrono>
 #include <deque>
 #include <optional>
 #include <vector>
@@ -19,7 +19,6 @@ namespace Media
 namespace
 {
 using namespace std::chrono_literals;
-using Clock = std::chrono::steady_clock;
 
 constexpr CLSID CLSID_TvDemultiplexer = "{0B6F0A52-5E8C-4D8B-9C0A-7D35C3B1E712}"_guid;
 constexpr auto OpenLimit = 5s; // all graph building of the process waits meanwhile
@@ -42,28 +41,28 @@ public:
             std::copy_n(m_kept.data() + position, count, data);
             return static_cast<int>(count);
         }
-        if (!m_deadline)
+        if (!m_patience)
             m_kept = std::vector<uint8_t>();
         ULONG read = 0;
         while (m_result == S_OK && read == 0)
         {
-            const bool isLate = m_deadline && (Clock::now() > *m_deadline || m_kept.size() > MostKeptBytes);
+            const bool isLate = m_patience && (m_patience->IsOver() || m_kept.size() > MostKeptBytes);
             m_result =
                 isLate ? HRESULT_FROM_WIN32(ERROR_TIMEOUT) : m_bytes->ReadAt(0, data, static_cast<ULONG>(size), &read);
         }
         if (m_result != S_OK)
             return m_result == S_FALSE ? AVERROR_EOF : AVERROR(EIO);
-        if (m_deadline)
+        if (m_patience)
             m_kept.insert(m_kept.end(), data, data + read);
         return static_cast<int>(read);
     }
     // From now on nothing more is kept, and the source may take its time.
-    void EndBeginning() { m_deadline.reset(); }
+    void EndBeginning() { m_patience.reset(); }
     HRESULT Result() const { return m_result; } // S_FALSE: it has ended
 
 private:
     CComPtr<IByteReader> m_bytes;
-    std::optional<Clock::time_point> m_deadline = Clock::now() + OpenLimit;
+    std::optional<CPatience> m_patience = CPatience(OpenLimit);
     std::vector<uint8_t> m_kept;
     HRESULT m_result = S_OK;
 };
