@@ -18,22 +18,8 @@ bool CEncodingPasses::IsFirstPassWritten() const
 HRESULT CEncodingPasses::BindTarget(bool throughStream)
 {
     if (m_graph.m_nPassCount >= 2)
-        KM_CHECK_CALL(CheckTempFolder());
+        KM_CHECK_CALL(m_graph.CheckTempFolder());
     return IsFirstPassWritten() ? PrepareWrittenFirstPass() : m_target.Bind(throughStream);
-}
-
-// Encoders don't tell that it is their notes between the passes that they can't write.
-HRESULT CEncodingPasses::CheckTempFolder()
-{
-    const std::wstring path = MakeTempFile(GetTempFolder(), L"KMT");
-    if (!path.empty())
-    {
-        DeleteFileW(path.c_str());
-        return S_OK;
-    }
-    m_graph.m_pProgress->SetErrorCode(GetLastError() == ERROR_DISK_FULL ? KMT_Error_NotEnoughSpace
-                                                                        : KMT_Error_NotValidPath);
-    return E_FAIL;
 }
 
 HRESULT CEncodingPasses::Prepare(ULONG pass)

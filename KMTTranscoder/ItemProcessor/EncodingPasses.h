@@ -21,7 +21,6 @@ public:
 
 private:
     bool IsFirstPassWritten() const;
-    HRESULT CheckTempFolder();
     HRESULT PrepareWrittenFirstPass();
     HRESULT PrepareLastPass(); // after a written one
     HRESULT PrepareKavoDigitalSecondPass(IKDProfileExchange* pWriter);

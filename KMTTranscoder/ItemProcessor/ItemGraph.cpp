@@ -35,6 +35,18 @@ bool ItemGraph::IsWindowsMedia() const
     return m_profileWrapper.GetTargetFormat().isWindowsMedia;
 }
 
+HRESULT ItemGraph::CheckTempFolder()
+{
+    const std::wstring path = MakeTempFile(GetTempFolder(), L"KMT");
+    if (!path.empty())
+    {
+        DeleteFileW(path.c_str());
+        return S_OK;
+    }
+    m_pProgress->SetErrorCode(GetLastError() == ERROR_DISK_FULL ? KMT_Error_NotEnoughSpace : KMT_Error_NotValidPath);
+    return E_FAIL;
+}
+
 void ItemGraph::LogGraph(const Location& caller)
 {
     if (!KMRuntimeLogger::IsLoggerAvailable())

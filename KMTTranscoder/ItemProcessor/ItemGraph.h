@@ -14,6 +14,8 @@ struct ItemGraph
     // Clients may go on changing the profile, so the graph gets a copy; one of a client's own making stays itself.
     HRESULT SetProfile(const CProfileWrapper& profileWrapper);
     bool IsWindowsMedia() const;
+    // Gives the job its code when no temporary file can be made: encoders don't tell that it is this.
+    HRESULT CheckTempFolder();
     HRESULT Stop();
     HRESULT RunFrom(LONGLONG position); // in the stopped graph
     // Cuts the source, whose duration may be 0 for unknown. Only a range that leaves something out can fail.

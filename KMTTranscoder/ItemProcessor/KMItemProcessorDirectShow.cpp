@@ -52,6 +52,8 @@ HRESULT CKMItemProcessorDirectShow::BuildEncoderPart(IKMTranscoderOptions* pOpti
                                                      PinList& subpicturePinList)
 {
     m_pFileWriter = nullptr;
+    if (IsWindowsMedia()) // its writer begins with a temporary file
+        KM_CHECK_CALL(CheckTempFolder());
     KM_CHECK_CALL(m_pGraphFactoryRegistry->AppendEncoderGraph(pOptions, pObjectInfo, m_profileWrapper, m_pGraphBuilder,
                                                               videoPinList, audioPinList, subpicturePinList,
                                                               &m_pFileWriter));

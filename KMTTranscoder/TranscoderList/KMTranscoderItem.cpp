@@ -193,6 +193,8 @@ HRESULT CKMTranscoderItem::AppendEncoderPart(const Location& caller)
 {
     if (!m_pGraphFactoryRegistry->IsEncodingSupported(m_pOptions, m_pObjectInfo, m_profileWrapper))
         return E_FAIL;
+    if (IsWindowsMedia()) // its writer begins with a temporary file
+        KM_CHECK_CALL(CheckTempFolder());
     PinList subpicturePins;
     return KM_CALL_AT(caller, m_pGraphFactoryRegistry->AppendEncoderGraph(
                                   m_pOptions, m_pObjectInfo, m_profileWrapper, m_pGraphBuilder, m_videoPinList,

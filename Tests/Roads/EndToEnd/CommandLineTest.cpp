@@ -312,6 +312,7 @@ TEST_F(CommandLine, SaysWhatIsWrong)
          "Width=8000: not possible in b.mp4; KMT.VideoProperty.Width can be 4096 at most\n"},
         {"--set KMT.VideoProperty.BitrateMode=BitrateMode.Average --set KMT.GeneralProperty.EncodingPass=2 a.mp4 b.mp4",
          "(TMPDIR)", 1, "TMPDIR=missing"},
+        {"a.mp4 b.wma", "(TMPDIR)", 1, "TMPDIR=missing"},
     };
     for (const auto& row : cases)
     {
