@@ -3,9 +3,12 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
+#include <cstdlib>
 #include <future>
 #include <numeric>
 #include <thread>
+#include <unistd.h>
 
 namespace
 {
@@ -101,6 +104,17 @@ TEST(Fifo, AnAbortHidesNoDataFromAWaitingReader)
     fifo.SetEndOfData();
     ASSERT_EQ(reader.wait_for(Patience * 1ms), std::future_status::ready);
     EXPECT_EQ(reader.get(), 5u);
+}
+
+TEST(Fifo, AStoppedProcessDoesNotUseUpTheTimeOfARead)
+{
+    Fifo fifo(4);
+    auto reader = StartWaiting([&] { return Read(fifo, 1, KMFifo_Done, 5000); });
+    ASSERT_EQ(std::system(("(sleep 6; kill -CONT " + std::to_string(getpid()) + ") &").c_str()), 0);
+    kill(getpid(), SIGSTOP);
+    Sleep(200);
+    Write(fifo, 1);
+    EXPECT_EQ(reader.get(), Numbers(1));
 }
 
 // Its buffer would begin with the end of another stream.

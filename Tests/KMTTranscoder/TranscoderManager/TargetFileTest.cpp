@@ -1,9 +1,11 @@
 #include "KMTTranscoder/TranscoderManager/TargetFile.h"
+#include "Support/ProcessState.h"
 #include "Support/TempFolder.h"
 
 #include <gtest/gtest.h>
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 TEST(TargetFile, StandsInPlaceUnlessAFileIsThere)
 {
@@ -109,4 +111,43 @@ TEST(TargetFile, RefusesPipesAndFoldersAndLeavesThem)
         target.Discard();
         EXPECT_TRUE(PathFileExistsW((folder / name).c_str()));
     }
+}
+
+TEST(TargetFile, TellsThatItCouldNotTakeAllBytes)
+{
+    const TempFolder folder;
+    CTargetFile target(folder / L"a.wav");
+    const auto write = [&](bool byStream) {
+        const FileSizeLimit limit(4);
+        CComPtr<IStream> stream;
+        CAutoHandle file(
+            CreateFileW(target.GetWritePath().c_str(), GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, nullptr));
+        if (!byStream)
+            return WriteFile(file, "too long", 8, nullptr, nullptr) != FALSE;
+        EXPECT_EQ(SHCreateStreamOnFileW(target.GetWritePath().c_str(), STGM_WRITE, &stream), S_OK);
+        return SUCCEEDED(stream->Write("too long", 8, nullptr));
+    };
+    for (const bool byStream : {false, true})
+    {
+        ASSERT_EQ(target.Prepare(), S_OK);
+        EXPECT_EQ(target.GuessErrorCode(), KMT_Error_CannotUseSource);
+        EXPECT_FALSE(write(byStream));
+        EXPECT_EQ(target.GuessErrorCode(), KMT_Error_NotValidTarget);
+        target.Discard();
+    }
+}
+
+// Network folders do that.
+TEST(TargetFile, IsNotKeptWhenClosingItFails)
+{
+    const TempFolder folder;
+    CTargetFile target(folder / L"a.wav");
+    ASSERT_EQ(target.Prepare(), S_OK);
+    const int next = dup(0);
+    close(next);
+    const HANDLE file =
+        CreateFileW(target.GetWritePath().c_str(), GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, nullptr);
+    close(next); // the number of that file
+    CloseHandle(file);
+    EXPECT_TRUE(FAILED(target.Keep()));
 }

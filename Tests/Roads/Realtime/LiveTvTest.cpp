@@ -146,6 +146,23 @@ TEST_F(LiveTv, ComesOutInStepWhileItGoesOn)
     }
 }
 
+// Nothing waits for it. All but the latest moment comes out, though the broadcast doesn't go on.
+TEST_F(LiveTv, ASecondSoundTrackMayComeAndGo)
+{
+    MakeBroadcast("-f vob", 12);
+    const std::string second = "-i '" + folder.Path("broadcast") +
+                               "' -itsoffset 3 -f lavfi -i sine=d=2 -map 0 -map 1 "
+                               "-c copy -c:a:1 mp2 -f ";
+    for (const char* container : {"vob", "mpegts"})
+    {
+        const auto whole = Make<Channel>(), silent = Make<Channel>();
+        whole->bytes = silent->bytes = ReadBytes(folder.Make("two", second + container));
+        whole->end = S_OK;
+        const size_t most = Start(Mpeg2Ts, whole).Read().size() * 4 / 5;
+        EXPECT_EQ(Start(Mpeg2Ts, silent).Read(most).size(), most) << container;
+    }
+}
+
 TEST_F(LiveTv, ASilentOneHoldsUpNoRelease)
 {
     channel->bytes = MakeBroadcast("-f mpegts");
