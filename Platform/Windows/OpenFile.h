@@ -16,7 +16,5 @@ public:
 
 private:
     const int m_file;
-    struct stat m_info
-    {
-    }; // from the beginning: later the file system may be gone
+    struct stat m_info = {}; // from the beginning: later the file system may be gone
 };
