@@ -11,8 +11,8 @@ enum class DvdStatus : LONG
 constexpr TranscoderJobState States[] = {TranscoderJobState_Pending, TranscoderJobState_Running,
                                          TranscoderJobState_Paused,  TranscoderJobState_Finished,
                                          TranscoderJobState_Aborted, TranscoderJobState_Failed};
-constexpr KMT_Error Errors[] = {KMT_Error_NoError, KMT_Error_General, KMT_Error_CannotUseSource,
-                                KMT_Error_NotEnoughSpace, KMT_Error_CopyProtected};
+constexpr KMT_Error Errors[] = {KMT_Error_NoError,        KMT_Error_General,       KMT_Error_CannotUseSource,
+                                KMT_Error_NotEnoughSpace, KMT_Error_CopyProtected, KMT_Error_NotValidTarget};
 } // namespace
 
 HRESULT CKMVideoDvdProgressCallback::Initialize(CTranscoderProgress* pProgress,

@@ -222,7 +222,8 @@ bool PacketReader::LacksOrder(const AVPacket& packet) const
 void PacketReader::FindOrder()
 {
     AVPacket& packet = *m_ahead.front();
-    if (packet.pts == AV_NOPTS_VALUE || !LacksOrder(packet))
+    if (packet.pts == AV_NOPTS_VALUE || !LacksOrder(packet) ||
+        m_input->streams[packet.stream_index]->discard == AVDISCARD_ALL)
         return;
     size_t i = 0;
     for (int later = 0; later < MostReordered;)

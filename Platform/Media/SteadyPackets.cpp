@@ -33,8 +33,9 @@ HRESULT SteadyPackets::Read(const AVFormatContext& file, PacketPtr* packet)
     m_ahead.pop_front();
     const AVStream& stream = *file.streams[(*packet)->stream_index];
     const AVMediaType kind = stream.codecpar->codec_type;
-    if (file.iformat->flags & AVFMT_TS_DISCONT && (kind == AVMEDIA_TYPE_VIDEO || kind == AVMEDIA_TYPE_AUDIO) &&
-        (*packet)->duration > 0)
+    // Of a stream that is discarded by now, nothing more comes that could show the way.
+    if (stream.discard != AVDISCARD_ALL && file.iformat->flags & AVFMT_TS_DISCONT &&
+        (kind == AVMEDIA_TYPE_VIDEO || kind == AVMEDIA_TYPE_AUDIO) && (*packet)->duration > 0)
         Mend(stream, **packet);
     return S_OK;
 }

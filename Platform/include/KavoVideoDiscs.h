@@ -146,7 +146,7 @@ struct IKMVideoDvdProgressCallback : IUnknown
     virtual HRESULT OnPreview(LONG width, LONG height, SAFEARRAY* picture) = 0;
     virtual HRESULT OnThumbnail(LONG width, LONG height, SAFEARRAY* picture) = 0;
     // Status: 0 pending, 1 running, 2 paused, 3 finished, 4 aborted, 5 failed.
-    // Error: 0 none, 1 general, 2 source unusable, 3 disk full, 4 copy protected.
+    // Error: 0 none, 1 general, 2 source unusable, 3 disk full, 4 copy protected, 5 target unusable.
     virtual HRESULT OnStatus(LONG status, LONG error) = 0;
 };
 struct IKMVideoDvdItemChangeCallback : IUnknown

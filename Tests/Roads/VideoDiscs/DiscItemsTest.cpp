@@ -410,6 +410,7 @@ TEST(DvdCallback, TurnsStatusAndErrorIntoTheNodesOwn)
         {4, 0, TranscoderJobState_Aborted, KMT_Error_NoError},
         {5, 4, TranscoderJobState_Failed, KMT_Error_CopyProtected},
         {5, 2, TranscoderJobState_Failed, KMT_Error_CannotUseSource},
+        {5, 5, TranscoderJobState_Failed, KMT_Error_NotValidTarget},
         {1, 9, TranscoderJobState_Running, KMT_Error_NoError},
         {7, 3, TranscoderJobState_Failed, KMT_Error_General},
         {-1, -1, TranscoderJobState_Failed, KMT_Error_General},

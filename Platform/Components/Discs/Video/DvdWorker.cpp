@@ -1,5 +1,7 @@
 #include "DvdWorker.h"
 
+#include <KavoDvdOperations.h>
+
 #include <chrono>
 
 namespace Discs
@@ -21,6 +23,7 @@ enum Error : LONG
     SourceUnusable,
     DiskFull,
     CopyProtected,
+    TargetUnusable,
 };
 
 Error ToError(HRESULT hr)
@@ -28,6 +31,7 @@ Error ToError(HRESULT hr)
     return hr == HRESULT_FROM_WIN32(ERROR_INVALID_DATA)       ? SourceUnusable
            : hr == HRESULT_FROM_WIN32(ERROR_HANDLE_DISK_FULL) ? DiskFull
            : hr == VIDEODISC_E_COPY_PROTECTED                 ? CopyProtected
+           : hr == VIDEODVD_E_BAD_TARGET                      ? TargetUnusable
                                                               : General;
 }
 

@@ -1,5 +1,7 @@
 #include "CopyFiles.h"
 
+#include <KavoDvdOperations.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <sys/stat.h>
@@ -11,7 +13,10 @@ namespace
 void CheckSystem(bool hasWorked)
 {
     if (!hasWorked)
-        AtlThrow(errno ? HRESULT_FROM_WIN32(ErrorFromErrno(errno)) : E_FAIL);
+    {
+        const HRESULT hr = HRESULT_FROM_WIN32(ErrorFromErrno(errno));
+        AtlThrow(hr == HRESULT_FROM_WIN32(ERROR_HANDLE_DISK_FULL) ? hr : VIDEODVD_E_BAD_TARGET);
+    }
 }
 } // namespace
 

@@ -1,4 +1,4 @@
-// The files of a copy. Failures throw the system's error.
+// The files of a copy. Failures throw VIDEODVD_E_BAD_TARGET, or that the disk is full.
 #pragma once
 
 #include "../DvdDisc.h"
