@@ -6,7 +6,6 @@
 #include "TiffPicture.h"
 #include "Windows/Paths.h"
 
-#include <Patience.h>
 #include <wmsdk.h>
 
 #include <algorithm>
@@ -49,9 +48,9 @@ HRESULT AddDisplayMatrix(const AVStream& stream, AVPacket* packet)
     return S_OK;
 }
 
-int IsOver(void* patience)
+int IsOver(void* deadline)
 {
-    return static_cast<CPatience*>(patience)->IsOver();
+    return std::chrono::steady_clock::now() > *static_cast<const std::chrono::steady_clock::time_point*>(deadline);
 }
 
 class StreamReader : public CComObjectRoot, public IByteReader
@@ -299,10 +298,10 @@ HRESULT Input::OpenContainer(const AVInputFormat* format, Dictionary& options)
         Close();
         return E_OUTOFMEMORY;
     }
-    CPatience patience(OpenLimit);
+    auto deadline = std::chrono::steady_clock::now() + OpenLimit;
     m_context->pb = m_io.get();
     m_context->flags |= AVFMT_FLAG_CUSTOM_IO;
-    m_context->interrupt_callback = {IsOver, &patience};
+    m_context->interrupt_callback = {IsOver, &deadline};
     m_context->io_open = [](AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**) {
         return AVERROR(EACCES);
     };
@@ -322,7 +321,7 @@ HRESULT Input::OpenContainer(const AVInputFormat* format, Dictionary& options)
         Close();
         return FAILED(hr) ? hr : E_FAIL;
     }
-    m_isWhole = !IsOver(&patience);
+    m_isWhole = !IsOver(&deadline);
     m_context->interrupt_callback = {};
     return S_OK;
 }

@@ -223,6 +223,18 @@ TEST_F(TimelineTranscoder, ACancelEndsALongGapAlsoFromTheCallback)
     EXPECT_EQ(Files(), Names{});
 }
 
+// Windows Media jobs end when they stand still for 18 s.
+TEST_F(TimelineTranscoder, TheClientMayAskItsUserForLong)
+{
+    const std::string song = folder.Make("a.wav", "-f lavfi -i sine=d=20");
+    AddJob(AudioGroup({{song, 0, 20}, {"missing.wav", 0, 2}}), "a.wmv");
+    const auto callback = Make<ClipCallback>();
+    callback->answer = KMT_Action_Continue;
+    callback->then = [] { Sleep(20000); };
+    Register(callback->GetUnknown());
+    RunAll();
+}
+
 TEST_F(TimelineTranscoder, NoTargetReplacesAClipOrAProject)
 {
     const std::string first = DecodeSound(folder.Make("out/a.wav", "-f lavfi -i sine=d=1"));
