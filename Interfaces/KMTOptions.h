@@ -359,7 +359,19 @@ struct IKMTranscoderOptionSetEncoderProfile : IUnknown
     virtual HRESULT SetProfile(IKMTranscoderProfile* pProfile) = 0;
 };
 
-// A file with further profiles of the KavoDigital encoder; it counts for the whole process.
+// A file with further profiles of the KavoDigital encoder; it counts for the whole process. It is UTF-8 text with a
+// section for each:
+//
+//     # comment
+//     [profile]
+//     id = {9D1E4C70-2C5D-4F0B-9B1E-7D8A3F5C6E01}
+//     name = Small MP4
+//     base = {90000001-E965-440D-9C3E-E04704629F99}
+//     constraints.avc video.size.width.max = 640
+//     rate_control = 1
+//
+// The base is one of the encoder's own profiles, as in KMTContainer. The lines behind it change its numbers: group, if
+// there is one, key and value. Texts stay, and counts can only become smaller.
 struct IKMTranscoderOptionKavoDigitalExtraProfile : IUnknown
 {
     static constexpr IID iid = "{2A559108-381C-413D-AD73-E8DD495A3B57}"_guid;

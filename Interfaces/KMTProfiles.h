@@ -1,7 +1,7 @@
 // Encoder profiles, typed and generic: their interfaces, extensions, factories and keys.
 //
 // Clients may change a profile while jobs run: each job keeps what it began with. Whoever receives a BSTR or an
-// interface pointer frees it.
+// interface pointer frees it. A VARIANT for a result must be initialized.
 #pragma once
 
 #include "KMTProfileValues.h"

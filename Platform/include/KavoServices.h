@@ -1,5 +1,6 @@
 // The family's services beside the engine: logger service, DLL host, URI access, common framework, metadata, system
-// information, subtitle engine. Slots count the three methods of IUnknown as 0 to 2.
+// information, subtitle engine. Slots count the three methods of IUnknown as 0 to 2. A VARIANT for a result must be
+// initialized.
 #pragma once
 
 #include <KavoSlot.h>

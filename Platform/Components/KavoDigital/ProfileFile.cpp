@@ -1,16 +1,6 @@
-// Profile files: UTF-8 text, a section for each profile.
-//
-//     # comment
-//     [profile]
-//     id = {9D1E4C70-2C5D-4F0B-9B1E-7D8A3F5C6E01}
-//     name = Small MP4
-//     base = {90000001-E965-440D-9C3E-E04704629F99}
-//     constraints.avc video.size.width.max = 640
-//     rate_control = 1
-//
-// A profile is its base, one of the shipped ones, with other numbers: group (none for the null group), key, value. Its
-// texts name codecs and components and stay; counts can only become smaller. So a file can neither make anybody walk a
-// huge list nor bring in a key that the encoder keeps for itself, such as the name of a temporary file.
+// Profile files, whose format stands at IKMTranscoderOptionKavoDigitalExtraProfile. Without a group it is the null one.
+// Texts name codecs and components, so they stay. Thus a file can neither make anybody walk a huge list nor bring in a
+// key that the encoder keeps for itself, such as the name of a temporary file.
 #include "Profile.h"
 
 #include "Media/Library.h"
