@@ -57,7 +57,7 @@ private:
 
     Input& m_input;
     const std::function<bool(unsigned stream)> m_isRead;
-    unsigned m_askedStreams = 0;                                                  // so many have been asked about
+    unsigned m_askedStreams = 0;                                                   // so many have been asked about
     SteadyPackets m_steady{[this](AVPacket* packet) { return ReadFile(packet); }}; // in recordings
     int64_t m_start = 0; // of the earliest picture or sound, to the tick
     AVRational m_startBase = MediaTimeBase;
