@@ -15,7 +15,31 @@
 struct IKMTranscoderProfile;
 struct IKMTranscoderProfileGeneric;
 
-// Keys
+// Keys, and who has them. Items are what is converted: files, tracks, timelines, a disc's titles and angles. Streams
+// are their children: to choose a film's sound, leave out the other streams with USEITEM.
+//
+//     USEITEM                            items and streams
+//     GENERICPROFILE                     items; for DVD to DVD the transcoder
+//     SETOUTPUTFILENAME, SETOUTPUTSTREAM items
+//     RANGE, ESTIMATESIZE                items
+//     EDITMETADATA                       items but those of video discs
+//     CROP, WATERMARK, SUBTITLE          items with pictures
+//     CHAPTERS                           files, titles, angles
+//     SPLITEBYCHAPTER                    titles and angles of DVDs
+//     SETORDER                           streams of sound
+//     AUDIO_ONLY                         timelines, items of lists
+//     SETENCODERPROFILE, KAVODIGITAL_HWA items of lists
+//     SPLITLIMIT                         files that are split
+//     VIDEOANALYSISRESULT                files that are analysed, a DVD's streams of pictures
+//     GRACENOTECONFIG                    tracks of an audio CD; GRACENOTEDISCCONFIG: their parent
+//     CALLBACKREGISTRY                   transcoders
+//     ACTIONONERROR, KAVODIGITAL_EXTRA   transcoders that write files, but the splitter and DVD to DVD
+//     EEACTIONONERROR                    the timeline transcoder and the list
+//     AUTOROTATION                       the timeline transcoder, timelines
+//     SERIALIZATION                      transcoders of video discs
+//     DVDANALYSISMODE                    the DVD analysis
+//     ERROR_REPORT                       nodes of the progress tree; AUDIOCD_TRACKNUMBER: those of a list's tracks
+//     AUDIOSTREAM, MULTIPASSENCODING     nobody
 
 inline constexpr wchar_t KMT_OPTION_EDITMETADATA[] = L"KMT.Option.EditMetaData..{FAC4F2CE-304C-480d-BDC1-5C31C3368F88}";
 inline constexpr wchar_t KMT_OPTION_USEITEM[] = L"KMT.Option.UseItem..{CC15DC07-B626-4ee8-892C-9B5819C304DA}";
@@ -101,7 +125,7 @@ enum KMT_Error : LONG
 enum KMT_Action : LONG
 {
     KMT_Action_None = 0, // a callback leaves it to the option; an existing target gets another name
-    KMT_Action_Stop = 1,
+    KMT_Action_Stop = 1, // ends this job, in a list the run; CancelTranscoder ends every run
     // An existing target stays and its job is left out: it reads Failed with KMT_Error_NotValidTarget. A list goes on
     // after a failed item, and the part that was written stays (Docs/lists.md).
     KMT_Action_Skip = 2,
@@ -426,8 +450,7 @@ struct IKMTranscoderProgressOptionAudioCDTrackNumber : IUnknown
 
 // Source facts and metadata
 
-// Only a realtime session tells facts here. Those of a transcoder's items are empty, before and after a run: ask
-// IKMDSMetaDataExtractor (KavoServices.h) about the file.
+// Empty, before and after a run: ask IKMDSMetaDataExtractor (KavoServices.h) about the file.
 struct IKMTranscoderOptionGetSourceInfo : IUnknown
 {
     static constexpr IID iid = "{75DB7E75-D5EE-4584-8036-7734C9CFF7D3}"_guid;

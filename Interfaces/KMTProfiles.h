@@ -55,7 +55,16 @@ inline constexpr wchar_t KMT_PROFILETYPE_VIDEO_WINDOWSMEDIA[] =
 inline constexpr wchar_t KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC[] =
     L"KMT.ProfileType.WindowsMedia.Generic..{C541A5C6-985F-4266-8D6B-BDD107D24900}";
 
-// Values of IKMTranscoderProfileRealTime::SetProfileName. Nothing encodes the three of MPEG4PS: a start is E_NOTIMPL.
+// Values of IKMTranscoderProfileRealTime::SetProfileName, and what they give:
+//
+//     LCAAC, HEAAC, HEAACV2          AAC LC in ADTS; LCAAC_TTS: in a transport stream
+//     MP3, LPCM, PCMWAVE, WMA        MP3, bare samples, a Wave file, Windows Media sound
+//     AVCAAC_TTS, MPEG2_TTS          H.264 and AAC, MPEG-2 and MP2 in a transport stream, with packets of 188 bytes
+//     MPEG1, VCD, MPEG2, SVCD, DVD   MPEG-1 or MPEG-2 with MP2 in a program stream
+//     FLV                            H.263 and MP3, while FLV files have H.264 and AAC
+//     WMV, WMV_ADVANCED              WMV 8 and WMA
+//     BMP, PNG, JPEG                 photos
+//     the three of MPEG4PS           nothing: a start is E_NOTIMPL
 
 inline constexpr wchar_t KMT_PROFILENAME_AVCAAC_TTS_REALTIME[] =
     L"KMT.ProfileName.AVCAAC_TTS.Realtime..{5735AFBF-CB2E-4492-9DA3-08B7E1640430}";

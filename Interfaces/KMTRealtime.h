@@ -12,13 +12,10 @@
 // an IKMTvStream for each session. Such a session has no duration and can't be moved.
 #pragma once
 
-#include <KavoTv.h>
-#include <oleauto.h>
+#include "KMTItems.h"
+#include "KMTProfiles.h"
 
-struct IKMDSCreateStream;
-struct IKMDSObjectMetaData;
-struct IKMRTTObjectInfo;
-struct IKMTranscoderProfile;
+#include <KavoTv.h>
 
 struct IKMRTTTranscoderSessionStats : IUnknown
 {
@@ -65,8 +62,9 @@ inline constexpr CLSID CLSID_KMRTTStreamWrapperFactory = "{1154753E-1C9C-428A-BC
 struct IKMRTTStreamWrapperFactory : IUnknown
 {
     static constexpr IID iid = "{04778190-6697-47FC-BD0F-F4B3C4E23E05}"_guid;
-    // A stream of the estimated size, which also answers IKMDSStreamSeekInfo. A seek goes to the time that is as far
-    // into the duration, but no later than 5 s before the end.
+    // A stream that tells the estimated size and also answers IKMDSStreamSeekInfo. Its bytes can end earlier or later,
+    // so the size is no Content-Length. A seek goes to the time that is as far into the duration, but no later than 5 s
+    // before the end.
     virtual HRESULT CreateStreamFromTranscoderSession(ISequentialStream* pSequentialStream,
                                                       IKMRTTTranscoderSessionStats* pStats,
                                                       IKMRTTTranscoderSessionRealtime* pSession,

@@ -64,8 +64,11 @@ struct IKMTranscoder : IUnknown
     virtual HRESULT Subscribe(IKMCFEventHandler* pHandler, IKMCFEventContext* pContext,
                               IKMCFEventSubscription** ppSubscription) = 0;
     // Returns at once. Every used item needs a target folder, an absolute output name or an output stream; without, the
-    // start fails (files: E_FAIL, video discs: E_POINTER).
+    // start fails (files: E_FAIL, video discs: E_POINTER). Beside an absolute name a video disc wants the folder, too:
+    // an empty text is enough.
     virtual HRESULT StartTranscoder() = 0;
+    // Returns once the jobs have ended, and with them the callbacks that are open: so don't cancel on the thread on
+    // which a callback waits for an answer, such as that of a window. A callback may cancel itself.
     virtual HRESULT CancelTranscoder() = 0;
     virtual HRESULT CanPause(VARIANT_BOOL* pCanPause) = 0;
     // E_UNEXPECTED, and no effect, while the running job can't pause. A list never can: all four are E_NOTIMPL.
