@@ -1,5 +1,6 @@
 #include "Helper/DirectShowHelper.h"
 
+#include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
 #include <comutils.h>
@@ -18,12 +19,6 @@ template <class Enumerator, class Item> HRESULT FetchOne(Enumerator* pEnum, Item
     if (FAILED(hr))
         return hr;
     return hr == S_OK && fetched == 1 ? S_OK : E_FAIL;
-}
-
-HRESULT CopyName(const WCHAR* name, BSTR* pName)
-{
-    *pName = SysAllocString(name);
-    return *pName ? S_OK : E_OUTOFMEMORY;
 }
 
 // The index-th pin of the direction for which the test holds.
@@ -220,7 +215,7 @@ HRESULT GetFilterName(IBaseFilter* pFilter, BSTR* pName)
     KM_TRY(pFilter->QueryFilterInfo(&info));
     if (info.pGraph)
         info.pGraph->Release();
-    return CopyName(info.achName, pName);
+    return CopyText(info.achName, pName);
 }
 
 HRESULT GetPinName(IPin* pPin, BSTR* pName)
@@ -231,7 +226,7 @@ HRESULT GetPinName(IPin* pPin, BSTR* pName)
     KM_TRY(pPin->QueryPinInfo(&info));
     if (info.pFilter)
         info.pFilter->Release();
-    return CopyName(info.achName, pName);
+    return CopyText(info.achName, pName);
 }
 
 HRESULT GetPinByNumber(IBaseFilter* pFilter, PIN_DIRECTION direction, INT index, IPin** ppPin)

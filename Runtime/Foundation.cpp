@@ -10,6 +10,20 @@ bool IsEqualString(const wchar_t* a, const wchar_t* b)
     return std::wcscmp(a ? a : L"", b ? b : L"") == 0;
 }
 
+HRESULT CopyText(const wchar_t* text, BSTR* out)
+{
+    if (!out)
+        return E_POINTER;
+    *out = SysAllocString(text);
+    return *out ? S_OK : E_OUTOFMEMORY;
+}
+HRESULT CopyText(std::wstring_view text, BSTR* out)
+{
+    if (!out)
+        return E_POINTER;
+    *out = SysAllocStringLen(text.data(), static_cast<UINT>(text.size()));
+    return *out ? S_OK : E_OUTOFMEMORY;
+}
 HRESULT CopyBstrFromVariant(const VARIANT* value, BSTR* out)
 {
     if (!value || value->vt != VT_BSTR)

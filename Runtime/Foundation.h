@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <string>
+#include <string_view>
 #include <utility>
 
 // A null text equals an empty one; else character by character, case-sensitive.
@@ -14,6 +15,9 @@ inline bool IsEmptyString(const wchar_t* text)
 {
     return !text || !*text;
 }
+// Hands out a text. A null one counts as no memory.
+HRESULT CopyText(const wchar_t* text, BSTR* out);
+HRESULT CopyText(std::wstring_view text, BSTR* out);
 HRESULT CopyBstrFromVariant(const VARIANT* value, BSTR* out); // not used by the engine
 
 // In a catch block: what the exception means as a result (out of memory, the result it carries, else E_FAIL).

@@ -9,11 +9,6 @@
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
-namespace
-{
-constexpr LONG BlocksPerSecond = 75;
-} // namespace
-
 HRESULT OpenAudioCd(BSTR bstrPath, CTranscoderProgress& root, CComPtr<IKMCdRipDiscAccess>& pCdRipDiscAccess,
                     const KMRuntimeLogger::Location& caller)
 {

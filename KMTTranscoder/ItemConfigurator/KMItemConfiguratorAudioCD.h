@@ -10,6 +10,8 @@
 
 class CTranscoderProgress;
 
+inline constexpr LONG BlocksPerSecond = 75; // of an audio CD
+
 // The disc in a drive, or that of an image. A failure gives the root its code.
 HRESULT OpenAudioCd(BSTR bstrPath, CTranscoderProgress& root, CComPtr<IKMCdRipDiscAccess>& pCdRipDiscAccess,
                     const KMRuntimeLogger::Location& caller = KMRuntimeLogger::Location::current());

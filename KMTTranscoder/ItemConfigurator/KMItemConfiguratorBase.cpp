@@ -48,8 +48,7 @@ HRESULT CKMItemConfiguratorBase::GetChildName(LONG index, BSTR* pName)
     if (!HasChild(index))
         return E_INVALIDARG;
     KM_OUT(pName);
-    *pName = SysAllocString(m_children[index].name.c_str());
-    return *pName ? S_OK : E_OUTOFMEMORY;
+    return CopyText(m_children[index].name.c_str(), pName);
 }
 
 HRESULT CKMItemConfiguratorBase::GetChild(BSTR name, IKMTranscoderItemConfigurator** ppChild)

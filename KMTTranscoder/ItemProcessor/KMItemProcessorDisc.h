@@ -3,7 +3,7 @@
 
 #include "KMTTranscoder/ItemConfigurator/KMItemConfiguratorDisc.h"
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDirectShow.h"
-#include "KMTTranscoder/ItemProcessor/TargetStreams.h"
+#include "KMTTranscoder/ItemProcessor/StreamLanguages.h"
 #include "Runtime/KMRuntimeLogger.h"
 
 class CKMItemProcessorDisc : public CKMItemProcessorDirectShow

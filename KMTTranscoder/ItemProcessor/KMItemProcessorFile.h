@@ -2,7 +2,7 @@
 #pragma once
 
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDirectShow.h"
-#include "KMTTranscoder/ItemProcessor/TargetStreams.h"
+#include "KMTTranscoder/ItemProcessor/StreamLanguages.h"
 
 // Fails for a local file that isn't there.
 HRESULT GetSourceFileInfo(const std::wstring& strUri, IKMRTTObjectInfo** ppObjectInfo);

@@ -1,7 +1,7 @@
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorTimeline.h"
 
 #include "KMTTranscoder/Helper/Timelines.h"
-#include "KMTTranscoder/ItemProcessor/TargetStreams.h"
+#include "KMTTranscoder/ItemProcessor/StreamLanguages.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Runtime/Foundation.h"
 

@@ -13,11 +13,6 @@ std::wstring TextOf(BSTR text)
     return {text ? text : L"", SysStringLen(text)};
 }
 
-HRESULT CopyText(const std::wstring& text, BSTR* out)
-{
-    *out = SysAllocStringLen(text.c_str(), static_cast<UINT>(text.size()));
-    return *out ? S_OK : E_OUTOFMEMORY;
-}
 } // namespace
 
 HRESULT COptionChapters::GetChapterCount(LONG* pCount)

@@ -131,8 +131,7 @@ HRESULT COptionContainer::GetKey(LONG index, BSTR* pKey)
         return E_INVALIDARG;
     if (!pKey)
         return E_POINTER;
-    *pKey = SysAllocString(std::next(m_entries.begin(), index)->first.c_str());
-    return *pKey ? S_OK : E_OUTOFMEMORY;
+    return CopyText(std::next(m_entries.begin(), index)->first.c_str(), pKey);
 }
 
 HRESULT COptionContainer::GetOption(BSTR key, VARIANT* pValue)

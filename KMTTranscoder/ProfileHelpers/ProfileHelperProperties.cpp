@@ -16,12 +16,6 @@ bool IsIndexOf(LONG index, const auto& list)
     return index >= 0 && index < std::ssize(list);
 }
 
-HRESULT CopyName(std::wstring_view name, BSTR* pName)
-{
-    *pName = SysAllocStringLen(name.data(), static_cast<UINT>(name.size()));
-    return *pName ? S_OK : E_OUTOFMEMORY;
-}
-
 // A free value lists what it is now.
 bool HasList(const PropertyInfo* pProperty)
 {
@@ -56,7 +50,7 @@ HRESULT Helper::GetPropertyCount(LONG* pCount)
 HRESULT Helper::GetPropertyName(LONG index, BSTR* pName)
 {
     KM_OUT(pName);
-    return IsIndexOf(index, m_properties) ? CopyName(m_properties[index].name, pName) : E_INVALIDARG;
+    return IsIndexOf(index, m_properties) ? CopyText(m_properties[index].name, pName) : E_INVALIDARG;
 }
 
 HRESULT Helper::GetPropertyInfo(BSTR name, HelperValueType* pType, HelperRestrictionKind* pKind)
@@ -77,7 +71,7 @@ HRESULT Helper::GetPropertyUnit(BSTR name, BSTR* pUnit)
     const PropertyInfo* const pProperty = FindProperty(name);
     if (!pProperty)
         return E_UNEXPECTED;
-    return pProperty->unit ? CopyName(pProperty->unit, pUnit) : S_OK;
+    return pProperty->unit ? CopyText(pProperty->unit, pUnit) : S_OK;
 }
 
 HRESULT Helper::GetDependencyCount(BSTR name, LONG* pCount)
@@ -96,7 +90,7 @@ HRESULT Helper::GetDependencyName(BSTR name, LONG index, BSTR* pDependency)
     const PropertyInfo* const pProperty = FindProperty(name);
     if (!pProperty || !IsIndexOf(index, pProperty->dependencies))
         return E_INVALIDARG;
-    return CopyName(pProperty->dependencies[index], pDependency);
+    return CopyText(pProperty->dependencies[index], pDependency);
 }
 
 // ------------------------------------------------------------------------------------------------------ restrictions
@@ -212,7 +206,7 @@ HRESULT Helper::GuidToString(GUID value, BSTR* pText)
 try
 {
     KM_OUT(pText);
-    return m_pClass->guidToString ? m_pClass->guidToString(value, pText) : CopyName(GuidToText(value), pText);
+    return m_pClass->guidToString ? m_pClass->guidToString(value, pText) : CopyText(GuidToText(value), pText);
 }
 KM_END_METHOD
 

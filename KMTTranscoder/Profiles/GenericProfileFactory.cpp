@@ -65,8 +65,7 @@ public:
         if (index < 0 || index >= std::ranges::distance(formats))
             return E_INVALIDARG;
         KM_OUT(pTypeKey);
-        *pTypeKey = SysAllocString(std::ranges::next(formats.begin(), index)->profileType);
-        return *pTypeKey ? S_OK : E_OUTOFMEMORY;
+        return CopyText(std::ranges::next(formats.begin(), index)->profileType, pTypeKey);
     }
 
     HRESULT IsSupportedType(BSTR typeKey, VARIANT_BOOL* pSupported) override

@@ -242,8 +242,7 @@ HRESULT CKMTranscoderProfileExtensions::GetKey(LONG index, BSTR* pKey) const
     if (index < 0 || static_cast<size_t>(index) >= m_extensions.size())
         return E_INVALIDARG;
     KM_OUT(pKey);
-    *pKey = SysAllocString(std::next(m_extensions.begin(), index)->first.c_str());
-    return *pKey ? S_OK : E_OUTOFMEMORY;
+    return CopyText(std::next(m_extensions.begin(), index)->first.c_str(), pKey);
 }
 
 HRESULT CKMTranscoderProfileExtensions::Get(BSTR key, VARIANT* pExtension) const

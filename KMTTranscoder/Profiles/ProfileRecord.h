@@ -5,6 +5,7 @@
 // jobs read them.
 #pragma once
 
+#include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
 #include <atlbase.h>
@@ -80,7 +81,7 @@ public:
         KM_OUT(pValue);
         const std::lock_guard lock(m_lock);
         if constexpr (std::is_same_v<Value, BSTR>)
-            return (*pValue = SysAllocString(m_value.c_str())) ? S_OK : E_OUTOFMEMORY;
+            return CopyText(m_value.c_str(), pValue);
         else if constexpr (std::is_same_v<Value, VARIANT_BOOL>)
             *pValue = m_value ? VARIANT_TRUE : VARIANT_FALSE;
         else

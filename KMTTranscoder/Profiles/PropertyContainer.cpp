@@ -14,13 +14,6 @@ std::wstring_view ViewOf(BSTR text)
     return {text ? text : L"", SysStringLen(text)};
 }
 
-HRESULT CopyText(std::wstring_view text, BSTR* pOut)
-{
-    KM_OUT(pOut);
-    *pOut = SysAllocStringLen(text.data(), static_cast<UINT>(text.size()));
-    return *pOut ? S_OK : E_OUTOFMEMORY;
-}
-
 // E_FAIL when there is no value.
 HRESULT CopyValue(const PropertyValue& value, VARIANT* pOut)
 {

@@ -194,8 +194,7 @@ public:
     HRESULT GetType(BSTR* pType) override
     {
         KM_OUT(pType);
-        *pType = SysAllocString(m_type);
-        return *pType ? S_OK : E_OUTOFMEMORY;
+        return CopyText(m_type, pType);
     }
     HRESULT GetExtensionCount(LONG* pCount) override { return m_extensions.GetCount(pCount); }
     HRESULT GetExtensionKey(LONG index, BSTR* pKey) override
@@ -331,8 +330,7 @@ public:
         KM_OUT(pTypeKey);
         if (index < 0 || static_cast<size_t>(index) >= std::size(Types))
             return E_INVALIDARG;
-        *pTypeKey = SysAllocString(Types[index].key);
-        return *pTypeKey ? S_OK : E_OUTOFMEMORY;
+        return CopyText(Types[index].key, pTypeKey);
     }
 };
 } // namespace

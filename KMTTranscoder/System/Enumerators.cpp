@@ -17,12 +17,6 @@ template <class T> HRESULT Create(void* pOuter, REFIID id, void** out)
     return CComCreator2<CComCreator<CComObject<T>>, CComCreator<CComAggObject<T>>>::CreateInstance(pOuter, id, out);
 }
 
-HRESULT CopyText(const wchar_t* text, BSTR* pCopy)
-{
-    *pCopy = SysAllocString(text);
-    return *pCopy ? S_OK : E_OUTOFMEMORY;
-}
-
 // An object with one interface over pairs of name and value.
 template <class Interface> class CEntryList : public CComObjectRootEx<CComMultiThreadModel>, public Interface
 {

@@ -6,7 +6,7 @@
 
 #include "Interfaces/KMTTranscoders.h"
 #include "KMTTranscoder/ItemProcessor/GraphRun.h"
-#include "KMTTranscoder/ItemProcessor/TargetStreams.h"
+#include "KMTTranscoder/ItemProcessor/StreamLanguages.h"
 #include "KMTTranscoder/Options/OptionCallbackRegistry.h"
 
 #include <KavoDiscs.h>

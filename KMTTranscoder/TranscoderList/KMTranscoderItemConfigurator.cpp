@@ -18,8 +18,6 @@ using KMRuntimeLogger::CheckCall;
 
 namespace
 {
-constexpr LONG BlocksPerSecond = 75;
-
 std::wstring GetLocalPath(const std::wstring& strUri)
 {
     const auto pUri = CKMFUri::Create(strUri.c_str());

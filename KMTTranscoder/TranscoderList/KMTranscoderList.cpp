@@ -155,8 +155,7 @@ HRESULT CKMTranscoderList::OpenConfigurator(IKMTranscoderTarget*, const std::wst
 HRESULT CKMTranscoderList::GetTargetFolder(BSTR* pPath) const
 {
     KM_OUT(pPath);
-    *pPath = SysAllocString(m_strTargetFolder.Get().c_str());
-    return *pPath ? S_OK : E_OUTOFMEMORY;
+    return CopyText(m_strTargetFolder.Get().c_str(), pPath);
 }
 
 HRESULT CKMTranscoderList::SetTargetFolder(BSTR path)

@@ -86,8 +86,7 @@ HRESULT CListSources::GetFile(LONG index, BSTR* pUri)
     if (pItem->GetSourceUri().empty())
         return GetChildName(place, pUri);
     KM_OUT(pUri);
-    *pUri = SysAllocString(pItem->GetSourceUri().c_str());
-    return *pUri ? S_OK : E_OUTOFMEMORY;
+    return CopyText(pItem->GetSourceUri().c_str(), pUri);
 }
 
 HRESULT CListSources::AddFile(LONG lInsertBefore, BSTR bstrUri)

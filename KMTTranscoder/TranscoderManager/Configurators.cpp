@@ -58,8 +58,7 @@ template <class Interface> HRESULT CConfiguratorList<Interface>::GetConfigurator
         return E_INVALIDARG;
     if (!pName)
         return E_POINTER;
-    *pName = SysAllocString(m_names[index]);
-    return *pName ? S_OK : E_OUTOFMEMORY;
+    return CopyText(m_names[index], pName);
 }
 
 template <class Interface> HRESULT CConfiguratorList<Interface>::GetConfigurator(BSTR name, VARIANT* pConfigurator)

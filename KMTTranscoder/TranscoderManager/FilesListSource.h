@@ -4,6 +4,7 @@
 #include "Interfaces/KMTItems.h"
 #include "KMTTranscoder/TranscoderManager/TargetFile.h"
 #include "KMTTranscoder/TranscoderManager/TargetNaming.h"
+#include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
 
 #include <atlbase.h>
@@ -24,8 +25,7 @@ public:
         const CComPtr<Item> pItem = m_pRootFileItem ? m_pRootFileItem->template GetChildAs<Item>(index) : nullptr;
         if (!pItem || !pUri)
             return E_POINTER;
-        *pUri = SysAllocString(pItem->GetSourceUri().c_str());
-        return *pUri ? S_OK : E_OUTOFMEMORY;
+        return CopyText(pItem->GetSourceUri().c_str(), pUri);
     }
     HRESULT RemoveFile(LONG index) override
     {

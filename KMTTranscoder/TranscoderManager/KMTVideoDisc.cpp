@@ -24,8 +24,7 @@ public:
         const std::lock_guard lock(m_lock);
         if (!m_hasPath)
             return E_POINTER;
-        *pPath = SysAllocString(m_opened.path.c_str());
-        return *pPath ? S_OK : E_OUTOFMEMORY;
+        return CopyText(m_opened.path.c_str(), pPath);
     }
     HRESULT GetItemConfigurator(IKMTranscoderItemConfigurator** ppRoot) override
     {

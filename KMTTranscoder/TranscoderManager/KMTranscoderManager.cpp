@@ -72,8 +72,7 @@ HRESULT CKMTranscoderManager::GetTranscoderId(LONG index, BSTR* pKey)
     KM_OUT(pKey);
     if (index < 0 || index >= static_cast<LONG>(m_transcoders.size()))
         return E_INVALIDARG;
-    *pKey = SysAllocString(std::next(m_transcoders.begin(), index)->first.c_str());
-    return *pKey ? S_OK : E_OUTOFMEMORY;
+    return CopyText(std::next(m_transcoders.begin(), index)->first.c_str(), pKey);
 }
 
 HRESULT CKMTranscoderManager::CreateTranscoder(BSTR key, IKMTranscoder** ppTranscoder)

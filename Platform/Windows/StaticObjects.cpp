@@ -1,5 +1,5 @@
 // The static objects of a library are destroyed when it is unloaded, and never when the process ends: other threads may
-// use them to the last moment. The engine has its own copy of this file.
+// use them to the last moment. This file is compiled into both libraries.
 #include <WorkInProgress.h>
 
 #include <atomic>

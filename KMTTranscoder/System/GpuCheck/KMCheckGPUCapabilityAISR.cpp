@@ -100,8 +100,7 @@ HRESULT CKMCheckGPUCapabilityAISR::GetAdapterName(LONG index, BSTR* pName)
         return E_INVALIDARG;
     if (!pName)
         return E_POINTER;
-    *pName = SysAllocString(m_adapters[index].Description);
-    return *pName ? S_OK : E_OUTOFMEMORY;
+    return CopyText(m_adapters[index].Description, pName);
 }
 
 HRESULT CKMCheckGPUCapabilityAISR::GetAdapterLuid(LONG index, LUID* pLuid)

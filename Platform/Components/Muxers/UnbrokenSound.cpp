@@ -1,13 +1,13 @@
 #include "UnbrokenSound.h"
 
+#include "Media/SoundTimes.h"
+
 #include <algorithm>
 
 namespace Media
 {
 namespace
 {
-// A sound that is off by more is put right, so that it stays with the picture.
-constexpr REFERENCE_TIME LargestSlip = 200'000;
 // Pictures may lead by so much where there is sound.
 constexpr REFERENCE_TIME LongestLead = 80'000'000;
 // A sound that ends less before the pictures stays as it is.

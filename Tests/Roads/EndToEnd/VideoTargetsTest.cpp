@@ -714,7 +714,7 @@ TEST(VideoTargets, LeaveNothingWhenCancelled)
             conversions.Start();
             conversions.WaitForProgress();
             EXPECT_EQ(conversions.Cancel(), S_OK);
-            EXPECT_NE(conversions.Wait(), std::vector<std::string>{"Finished"});
+            EXPECT_EQ(conversions.Wait(), std::vector<std::string>{"Aborted"});
             EXPECT_EQ(NamesIn(folder.Path("out")), std::vector<std::string>{"a.mkv"});
             EXPECT_EQ(std::filesystem::file_size(folder.Path("out/a.mkv")), 7u);
             EXPECT_EQ(temporaryFiles.Count(), 0);
@@ -733,10 +733,10 @@ TEST(VideoTargets, AreCancelledAtOnce)
                               folder.WidePath("target.mp4"), AsSource + Settings{{Video::FrameRate, 25.0}}),
               S_OK);
     conversions.Start();
-    Sleep(1000);
+    conversions.WaitForProgress();
     const DWORD before = GetTickCount();
     EXPECT_EQ(conversions.Cancel(), S_OK);
-    EXPECT_NE(conversions.Wait(), std::vector<std::string>{"Finished"});
+    EXPECT_EQ(conversions.Wait(), std::vector<std::string>{"Aborted"});
     EXPECT_LT(GetTickCount() - before, 5000u);
 }
 } // namespace

@@ -7,9 +7,6 @@ namespace Discs
 {
 namespace
 {
-// Between two units of an angle lie at most so many of the others.
-constexpr int MostInterleaved = 200;
-
 constexpr Ticks LargestRounding = 500;
 // Some recorders write larger groups of pictures than a DVD may have.
 constexpr Ticks LongestUnit = 2 * TicksPerSecond;

@@ -11,6 +11,9 @@ namespace Discs
 // In a recording; a clock that steps by more counts anew.
 inline constexpr Ticks LongestPause = 10 * TicksPerSecond;
 
+// Between two units of an angle lie at most so many of the others.
+inline constexpr int MostInterleaved = 200;
+
 // A navigation pack and the packs that belong to it: a group of pictures or two, and what is stored between them.
 struct DvdUnit
 {

@@ -10,9 +10,6 @@ namespace Discs
 {
 namespace
 {
-// Between two units of an angle lie at most so many of the others.
-constexpr size_t MostInterleaved = 200;
-
 // Writes units in their order as they get done.
 class UnitQueue
 {

@@ -1,4 +1,4 @@
-#include "KMTTranscoder/ItemProcessor/TargetStreams.h"
+#include "KMTTranscoder/ItemProcessor/StreamLanguages.h"
 
 #include "Runtime/Foundation.h"
 #include "Runtime/KMRuntimeLogger.h"
