@@ -3,6 +3,7 @@
 #include "OutputFormats.h"
 #include "Run.h"
 
+#include <UnfinishedFiles.h>
 #include <comutils.h>
 
 #include <clocale>
@@ -11,6 +12,7 @@
 int main(int count, char** values)
 try
 {
+    CleanUpOnSignals();
     std::setlocale(LC_ALL, "");
     CoInitializeEx(nullptr, COINIT_MULTITHREADED);
     const Arguments arguments = Parse(count, values);

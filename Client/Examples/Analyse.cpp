@@ -1,6 +1,8 @@
 // Analyse FILM...: tells what each film is, and which margins would crop its black bars.
 #include "../Steps.h"
 
+#include <UnfinishedFiles.h>
+
 #include <cstdio>
 
 static void PrintResults(const Item& film)
@@ -31,6 +33,7 @@ static void PrintResults(const Item& film)
 int main(int count, char** arguments)
 try
 {
+    CleanUpOnSignals();
     const auto transcoder = CreateTranscoder(KMT_TRANSCODERID_FILEANALYSIS);
     for (int i = 1; i < count; ++i)
         Check(AddFile(transcoder, FullPath(arguments[i])), WideFromUtf8(arguments[i]) + L": no film");

@@ -2,6 +2,7 @@
 #include "../Steps.h"
 
 #include <KMTProfiles.h>
+#include <UnfinishedFiles.h>
 
 #include <string>
 
@@ -38,6 +39,7 @@ void Rip(const char* source, const char* target)
 int main(int count, char** arguments)
 try
 {
+    CleanUpOnSignals();
     if (count != 3 || !*arguments[1] || !*arguments[2])
         throw Failure{L"usage: AudioCd DRIVE|IMAGE FOLDER"};
     CoInitializeEx(nullptr, COINIT_MULTITHREADED);

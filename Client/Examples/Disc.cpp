@@ -6,6 +6,7 @@
 #include <KMTItems.h>
 #include <KMTProfileProperties.h>
 #include <KMTProfiles.h>
+#include <UnfinishedFiles.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -75,6 +76,7 @@ void KeepPictures(const Item& item)
 int main(int count, char** arguments)
 try
 {
+    CleanUpOnSignals();
     Check(count == 3 || count == 5 || count == 7 ? S_OK : E_INVALIDARG,
           L"usage: Disc dvd|bluray PATH [TITLE FOLDER [CHAPTER SOUND]]");
     const bool isDvd = arguments[1] == std::string_view("dvd");

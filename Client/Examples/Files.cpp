@@ -3,6 +3,7 @@
 #include <KMTProfileProperties.h>
 #include <KMTProfiles.h>
 #include <KMTTranscoders.h>
+#include <UnfinishedFiles.h>
 #include <comutils.h>
 
 #include <cstdio>
@@ -107,6 +108,7 @@ void Configure(IKMTranscoderItemConfigurator* root, LONG index, const char* albu
 int main(int count, char** arguments)
 try
 {
+    CleanUpOnSignals();
     Check(count > 3 ? S_OK : E_INVALIDARG, "usage: Files FOLDER ALBUM FILE...");
     CoInitializeEx(nullptr, COINIT_MULTITHREADED);
     CComPtr<IKMTranscoderManager> manager;

@@ -2,6 +2,7 @@
 #include "../Steps.h"
 
 #include <KMTProfiles.h>
+#include <UnfinishedFiles.h>
 #include <atlcom.h>
 
 #include <cstdio>
@@ -96,6 +97,7 @@ bool Convert(const char* target, std::span<char*> sources)
 int main(int count, char** arguments)
 try
 {
+    CleanUpOnSignals();
     if (count < 3 || !*arguments[1])
         throw Failure{L"usage: List FOLDER FILE..."};
     CoInitializeEx(nullptr, COINIT_MULTITHREADED);

@@ -3,6 +3,7 @@
 #include "../Failure.h"
 
 #include <KMTProfileHelpers.h>
+#include <UnfinishedFiles.h>
 #include <comutils.h>
 
 #include <cstdio>
@@ -97,6 +98,7 @@ void Walk(IKMTranscoderProfileHelper* helper, const CComBSTR& key, int indent)
 int main()
 try
 {
+    CleanUpOnSignals();
     CoInitializeEx(nullptr, COINIT_MULTITHREADED);
     CComPtr<IKMTProfileHelperFactory> factory;
     Check(factory.CoCreateInstance(CLSID_KMTProfileHelperFactory), L"the engine can't be loaded");

@@ -5,6 +5,7 @@
 
 #include <KMTProfileProperties.h>
 #include <KMTProfiles.h>
+#include <UnfinishedFiles.h>
 
 #include <cstdio>
 #include <string>
@@ -68,6 +69,7 @@ void Analyse(const char* disc, KMT_AnalysisMode mode)
 int main(int count, char** arguments)
 try
 {
+    CleanUpOnSignals();
     const std::string_view mode = count == 3 ? arguments[2] : "";
     if (mode == "fast" || mode == "full")
         Analyse(arguments[1], mode == "fast" ? KMT_AnalysisMode_Fast : KMT_AnalysisMode_Full);

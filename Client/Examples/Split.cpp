@@ -2,6 +2,8 @@
 // anything again. The limit of a part: bytes, from 1048576 on, or minutes as in "30min", from 18 on.
 #include "../Steps.h"
 
+#include <UnfinishedFiles.h>
+
 #include <cstdlib>
 
 namespace
@@ -25,6 +27,7 @@ void Split(const char* source, const char* target, KMT_SplitMode mode, LONGLONG 
 int main(int count, char** arguments)
 try
 {
+    CleanUpOnSignals();
     char* unit = nullptr;
     const LONGLONG limit = count == 4 ? std::strtoll(arguments[3], &unit, 10) : 0;
     const bool isTime = limit > 0 && std::string(unit) == "min";

@@ -5,6 +5,7 @@
 #include <KMTItems.h>
 #include <KMTProfiles.h>
 #include <KMTRealtime.h>
+#include <UnfinishedFiles.h>
 #include <atlbase.h>
 
 #include <cstdio>
@@ -75,6 +76,7 @@ void Copy(ISequentialStream* stream, std::FILE* output)
 int main(int count, char** arguments)
 try
 {
+    CleanUpOnSignals();
     char* rest = nullptr;
     const double seconds = count == 4 ? std::strtod(arguments[3], &rest) : 0;
     if (count < 3 || count > 4 || !Names.contains(arguments[1]) || (rest && *rest) || !(seconds >= 0 && seconds < 1e9))

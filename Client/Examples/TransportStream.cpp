@@ -6,6 +6,7 @@
 #include <atlbase.h>
 
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 #include <map>
 #include <vector>
@@ -49,17 +50,24 @@ void Convert(TransportStreamType form, std::istream& input, std::ostream& output
 int main(int count, char** arguments)
 try
 {
+    CleanUpOnSignals();
     if (count != 4 || !Forms.contains(arguments[1]))
         throw Failure{L"usage: TransportStream 188|192|dlna|hdv|bdav INPUT OUTPUT"};
     if (IsSameFile(WideFromUtf8(arguments[2]).c_str(), WideFromUtf8(arguments[3]).c_str()))
         throw Failure{L"the output is the input"};
     std::ifstream input(arguments[2], std::ios::binary);
+    Check(input ? S_OK : E_FAIL, L"the input can't be read");
     std::ofstream output;
     CUnfinishedFile unfinished; // as long as it isn't kept
-    unfinished.Begin([&] {
+    const auto open = [&] {
         output.open(arguments[3], std::ios::binary);
         return WideFromUtf8(arguments[3]);
-    });
+    };
+    std::error_code none;
+    if (std::filesystem::is_other(arguments[3], none))
+        open(); // a pipe waits for its reader, and within `Begin` signals would wait, too
+    else
+        unfinished.Begin(open);
     Convert(Forms.at(arguments[1]), input, output);
     unfinished.Keep();
 }

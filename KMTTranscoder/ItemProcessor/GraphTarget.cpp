@@ -10,6 +10,8 @@
 #include <KavoMetaDataErrors.h>
 #include <comutils.h>
 
+#include <filesystem>
+
 // A file that was prepared stays the target when the client sets a stream later.
 void CGraphTarget::FindOutputStream(IKMTranscoderOptions* pOptions)
 {
@@ -62,7 +64,9 @@ HRESULT CGraphTarget::BindFileAsStream()
 
 void CGraphTarget::Delete()
 {
-    if (m_bFileOpened && IsFileThere())
+    std::error_code ignored;
+    const auto file = std::filesystem::symlink_status(Utf8FromWide(m_strFilePath), ignored); // no device, and no link
+    if (m_bFileOpened && IsFileThere() && std::filesystem::is_regular_file(file))
         DeleteFileW(m_strFilePath.c_str());
 }
 

@@ -32,6 +32,18 @@ bool IsInFolder(const std::wstring& path, const std::wstring& folder)
                 return true;
     return false;
 }
+
+// Where a link leads, also when nothing is there yet.
+std::wstring FollowLinks(const std::wstring& path)
+{
+    constexpr int MostLinks = 40; // as for the system
+    namespace fs = std::filesystem;
+    std::error_code error;
+    fs::path file = Utf8FromWide(path);
+    for (int i = 0; i < MostLinks && fs::is_symlink(fs::symlink_status(file, error)); ++i)
+        file = file.parent_path() / fs::read_symlink(file, error);
+    return WideFromUtf8(file.native());
+}
 } // namespace
 
 HRESULT GetTargetFilePath(IKMTranscoderItemConfigurator* pItem, const std::wstring& strFolder,
@@ -118,14 +130,14 @@ HRESULT CTargetFile::Prepare()
 {
     if (m_strPath.empty())
         return S_OK;
-    const auto make = [this](const std::wstring& path) {
+    const auto make = [this](const std::wstring& path, const std::wstring& writtenPath) {
         if (m_unfinished.Begin([&] { return m_written.Open(path, CREATE_NEW) ? path : L""; }).empty())
             return false;
         MarkUnfinished(m_written.GetHandle());
-        m_strWrittenPath = path;
+        m_strWrittenPath = writtenPath;
         return true;
     };
-    if (make(m_strPath))
+    if (make(FileExists(m_strPath.c_str()) ? m_strPath : FollowLinks(m_strPath), m_strPath))
         return S_OK;
     if (GetLastError() != ERROR_FILE_EXISTS)
         return LastResult();
@@ -146,7 +158,8 @@ HRESULT CTargetFile::Prepare()
     const std::wstring folder = Paths::Folder(m_strReplacedPath), extension = Paths::Extension(m_strPath);
     for (int number = 1;; ++number)
     {
-        if (make(folder + KMRuntimeLogger::FormatString(L"unfinished %d%s", number, extension)))
+        const std::wstring path = folder + KMRuntimeLogger::FormatString(L"unfinished %d%s", number, extension);
+        if (make(path, path))
             return S_OK;
         if (GetLastError() != ERROR_FILE_EXISTS)
             return LastResult();
@@ -175,6 +188,7 @@ HRESULT CTargetFile::Keep()
 HRESULT CTargetFile::Replace()
 {
     std::error_code ignored;
+    const CUncutStep step;
     const auto before = std::filesystem::status(Utf8FromWide(m_strReplacedPath), ignored);
     if (std::filesystem::exists(before))
     {
@@ -182,7 +196,6 @@ HRESULT CTargetFile::Replace()
             return HRESULT_FROM_WIN32(ERROR_FILE_EXISTS);
         std::filesystem::permissions(Utf8FromWide(m_strWrittenPath), before.permissions(), ignored);
         // Another job may finish at this moment, so what comes out is looked at once more.
-        const CUncutStep step;
         if (SwapFiles(m_strWrittenPath.c_str(), m_strReplacedPath.c_str()))
         {
             if (!MayReplace(m_strWrittenPath))
@@ -224,7 +237,7 @@ KMT_Error CTargetFile::GuessErrorCode() const
 void CTargetFile::Discard()
 {
     if (!m_strWrittenPath.empty() && IsThere())
-        DeleteFileW(m_strWrittenPath.c_str());
+        DeleteFileW(FollowLinks(m_strWrittenPath).c_str());
     Forget();
 }
 

@@ -11,6 +11,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <pwd.h>
+#include <sys/sendfile.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
@@ -71,6 +72,34 @@ template <class Step> bool Transfer(DWORD size, DWORD* done, const Step& step)
     if (done)
         *done = total;
     return success;
+}
+
+// The target may be a file that keeps its place. It is as it was when there isn't enough room; false with errno.
+bool CopyFile(const std::string& source, const std::string& target, bool replace)
+{
+    struct stat info, before;
+    const int from = open(source.c_str(), O_RDONLY | O_CLOEXEC);
+    if (from < 0)
+        return false;
+    const File closesSource(from, {});
+    const int to = fstat(from, &info) == 0
+                       ? open(target.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | (replace ? 0 : O_EXCL), info.st_mode)
+                       : -1;
+    if (to < 0)
+        return false;
+    const File closesTarget(to, {});
+    if (fstat(to, &before) != 0)
+        return false;
+    if (const int error = info.st_size > before.st_size ? posix_fallocate(to, 0, info.st_size) : 0)
+    {
+        static_cast<void>(ftruncate(to, before.st_size));
+        errno = error;
+        return false;
+    }
+    ssize_t count = 0;
+    while ((count = sendfile(to, from, nullptr, INT_MAX)) > 0 || (count < 0 && errno == EINTR))
+        ;
+    return count == 0 && ftruncate(to, info.st_size) == 0;
 }
 
 FILETIME FileTimeOf(int64_t seconds, int64_t nanoseconds)
@@ -278,15 +307,9 @@ BOOL MoveFileExW(LPCWSTR from, LPCWSTR to, DWORD flags)
     const bool replace = flags & MOVEFILE_REPLACE_EXISTING;
     if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), replace ? 0 : RENAME_NOREPLACE) == 0)
         return TRUE;
-    if (errno != EXDEV)
+    if (errno != EXDEV && errno != EBUSY) // the latter: a file that is mounted by itself, as containers have them
         return Succeeded(false);
-    std::error_code error;
-    using std::filesystem::copy_options;
-    std::filesystem::copy_file(source, target, replace ? copy_options::overwrite_existing : copy_options::none, error);
-    if (!error)
-        std::filesystem::remove(source, error);
-    errno = error.value();
-    return Succeeded(!error);
+    return Succeeded(CopyFile(source, target, replace) && unlink(source.c_str()) == 0);
 }
 
 BOOL CreateDirectoryW(LPCWSTR path, void* security)

@@ -103,8 +103,11 @@ bool SharedMemory::Map(size_t size)
     struct stat info;
     if (fstat(m_file, &info) != 0)
         return false;
-    if (info.st_size == 0 && (size == 0 || ftruncate(m_file, static_cast<off_t>(size)) != 0))
-        return false;
+    while (info.st_size == 0 && (errno = posix_fallocate(m_file, 0, static_cast<off_t>(size))) != 0)
+    {
+        if (errno != EINTR) // no room: whoever wrote to the memory would get a bus error
+            return false;
+    }
     // Whoever opens a name gets the size that it was made with.
     m_size = info.st_size == 0 ? size : static_cast<size_t>(info.st_size);
     void* data = mmap(nullptr, m_size, PROT_READ | PROT_WRITE, MAP_SHARED, m_file, 0);

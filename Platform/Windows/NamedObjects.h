@@ -46,6 +46,8 @@ std::shared_ptr<Object> FindOrMakeNamed(LPCWSTR name, size_t size, bool create, 
     if (auto found = slot.lock())
         return std::static_pointer_cast<Object>(std::move(found));
     auto memory = SharedMemory::Open(fullName, size, create, existed);
+    if (!memory && create) // /dev/shm is full or missing: then only this process knows the name
+        memory = SharedMemory::Open({}, size, create, existed);
     if (!memory)
         return nullptr;
     std::shared_ptr<Object> object = make(std::move(memory), !*existed);

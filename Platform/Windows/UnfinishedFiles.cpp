@@ -1,7 +1,6 @@
 #include "UnfinishedFiles.h"
 
 #include "OpenFile.h"
-#include "Paths.h"
 
 #include <atomic>
 #include <cerrno>
@@ -10,6 +9,7 @@
 #include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
+#include <filesystem>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <utility>
@@ -31,6 +31,7 @@ namespace
 constinit std::atomic<UnfinishedEntry*> entries = nullptr;
 constinit std::atomic<int> steps = 0;
 constinit std::atomic<bool> isEnding = false; // by a signal
+constinit sigset_t handledSignals{};
 
 UnfinishedEntry* TakeEntry()
 {
@@ -84,29 +85,35 @@ void Note(const struct stat& file, std::atomic<bool> UnfinishedEntry::*fact)
     }
 }
 
-void EndBySignal(int signal)
+void OnSignal(int signal)
 {
+    // The write fails. In the first process of a container a SIGPIPE does no more than that.
+    if (signal == SIGXFSZ || (signal == SIGPIPE && getpid() == 1))
+        return;
     constexpr int Patience = 1000; // ms; a forked process lacks the threads that were in a step
     isEnding = true;
     for (int i = 0; steps > 0 && i < Patience; ++i)
         usleep(1000);
     DeleteUnfinishedFiles();
     std::signal(signal, SIG_DFL);
-    raise(signal); // comes when this returns
-}
-
-// Those by which users, shells and services end a program.
-bool WatchSignals()
-{
-    for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGPIPE, SIGTERM})
-    {
-        struct sigaction now;
-        if (sigaction(signal, nullptr, &now) == 0 && now.sa_handler == SIG_DFL)
-            std::signal(signal, EndBySignal);
-    }
-    return true;
+    pthread_sigmask(SIG_UNBLOCK, &handledSignals, nullptr);
+    raise(signal);
+    _exit(128 + signal); // the first process of a container outlives it
 }
 } // namespace
+
+void CleanUpOnSignals()
+{
+    // Those by which users, shells and services end a program, and that of a file beyond its limit.
+    for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGPIPE, SIGTERM, SIGXFSZ})
+    {
+        struct sigaction now;
+        if (sigaction(signal, nullptr, &now) != 0 || now.sa_handler != SIG_DFL)
+            continue;
+        sigaddset(&handledSignals, signal);
+        std::signal(signal, OnSignal);
+    }
+}
 
 void DeleteUnfinishedFiles()
 {
@@ -121,10 +128,7 @@ void DeleteUnfinishedFiles()
 // begins one later has no end.
 CUncutStep::CUncutStep()
 {
-    [[maybe_unused]] static const bool isWatching = WatchSignals();
-    sigset_t all;
-    sigfillset(&all);
-    pthread_sigmask(SIG_SETMASK, &all, &m_before);
+    pthread_sigmask(SIG_BLOCK, &handledSignals, &m_before);
     ++steps;
     if (!isEnding)
         return;
@@ -144,9 +148,11 @@ std::wstring CUnfinishedFile::Begin(const std::function<std::wstring()>& make)
     Delete();
     const CUncutStep step;
     const std::wstring path = make();
-    const std::string name = path.empty() ? std::string() : NativePath(GetFullPathName(path).c_str());
+    std::error_code error;
+    const std::filesystem::path made = std::filesystem::absolute(Utf8FromWide(path), error);
+    const std::string name = std::filesystem::canonical(made.parent_path(), error) / made.filename();
     struct stat now;
-    if (name.empty() || name.size() >= PATH_MAX || lstat(name.c_str(), &now) != 0)
+    if (path.empty() || error || name.size() >= PATH_MAX || lstat(name.c_str(), &now) != 0)
         return path;
     m_entry = TakeEntry();
     std::strcpy(m_entry->path, name.c_str());

@@ -7,8 +7,12 @@
 #include <functional>
 #include <string>
 
-// A file, or a folder of files, that is deleted unless it is kept: with this object, or when the process ends before. A
-// signal that ends the process deletes it too, unless the client handles that signal itself.
+// For programs, at the start of `main`; a library never calls it. Ctrl-C, SIGTERM and the like then delete the
+// unfinished files before they end the process, unless the program ignores or handles them itself. Where a file grows
+// beyond `ulimit -f`, writing fails in place of ending the process.
+void CleanUpOnSignals();
+
+// A file, or a folder of files, that is deleted unless it is kept: with this object, or when the process ends before.
 class CUnfinishedFile
 {
 public:
@@ -31,7 +35,7 @@ private:
 };
 void DeleteUnfinishedFiles(); // of all objects
 
-// A step with files that no such signal may cut in two. Not for one within another.
+// A short step with files that no such signal may cut in two. Not for one within another.
 class CUncutStep
 {
 public:

@@ -116,6 +116,22 @@ TEST(Files, MoveOverOthersOnlyWhenAllowed)
     EXPECT_FALSE(PathFileExistsW(from.c_str()));
 }
 
+// There the bytes are copied, as over a file that is mounted by itself.
+TEST(Files, MoveToOtherFileSystems)
+{
+    const TempFolder folder;
+    const std::wstring to = MakeTempFile(L"/dev/shm", L"KM");
+    for (const char* const content : {"longer", "new", ""})
+    {
+        const std::wstring from = folder.Write(L"from", content);
+        EXPECT_FALSE(MoveFileExW(from.c_str(), to.c_str(), 0));
+        EXPECT_TRUE(MoveFileExW(from.c_str(), to.c_str(), MOVEFILE_REPLACE_EXISTING));
+        EXPECT_EQ(ReadBytes(to), content);
+        EXPECT_FALSE(PathFileExistsW(from.c_str()));
+    }
+    DeleteFileW(to.c_str());
+}
+
 TEST(Files, HaveTemporaryNamesThatExist)
 {
     const TempFolder folder;

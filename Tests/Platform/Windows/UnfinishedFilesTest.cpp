@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <sched.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -46,16 +47,43 @@ TEST_F(UnfinishedFiles, GoWithTheirObjectsAndWithTheProcess)
     ExpectOthers();
     for (const int signal : {SIGHUP, SIGINT, SIGPIPE, SIGTERM})
     {
-        EXPECT_EXIT(Work([=] { raise(signal); }), testing::KilledBySignal(signal), "");
+        const auto endBySignal = [&] {
+            std::signal(signal, SIG_DFL);
+            CleanUpOnSignals();
+            Work([=] { raise(signal); });
+        };
+        EXPECT_EXIT(endBySignal(), testing::KilledBySignal(signal), "");
         ExpectOthers();
     }
     EXPECT_EXIT(Work([] { std::exit(0); }), testing::ExitedWithCode(0), "");
     ExpectOthers();
 }
 
+// Which gets only the signals that it handles.
+TEST_F(UnfinishedFiles, GoWithTheFirstProcessOfAContainer)
+{
+    const auto runContainer = [&] {
+        if (unshare(CLONE_NEWUSER | CLONE_NEWPID) != 0)
+            _exit(0); // not allowed here
+        const pid_t child = fork();
+        if (!child)
+        {
+            CleanUpOnSignals();
+            raise(SIGPIPE);
+            Work([] { raise(SIGTERM); });
+        }
+        int status = 0;
+        waitpid(child, &status, 0);
+        _exit(WIFEXITED(status) && WEXITSTATUS(status) == 128 + SIGTERM ? 0 : 1);
+    };
+    EXPECT_EXIT(runContainer(), testing::ExitedWithCode(0), "");
+    EXPECT_FALSE(std::filesystem::exists(folder.Path("begun")));
+}
+
 TEST_F(UnfinishedFiles, StayWhereAnotherProcessOrTheClientDecides)
 {
     const auto forkAndGoOn = [&] {
+        CleanUpOnSignals();
         if (const pid_t child = fork())
             waitpid(child, nullptr, 0);
         else
@@ -65,8 +93,12 @@ TEST_F(UnfinishedFiles, StayWhereAnotherProcessOrTheClientDecides)
     EXPECT_EXIT(Work(forkAndGoOn), testing::ExitedWithCode(0), "");
     const auto handleAlone = [&] {
         std::signal(SIGTERM, [](int) { _exit(3); });
+        CleanUpOnSignals();
         Work([] { raise(SIGTERM); });
     };
     EXPECT_EXIT(handleAlone(), testing::ExitedWithCode(3), "");
+    EXPECT_TRUE(std::filesystem::exists(folder.Path("begun")));
+    std::filesystem::remove(folder.Path("begun"));
+    EXPECT_EXIT(Work([] { raise(SIGTERM); }), testing::KilledBySignal(SIGTERM), ""); // nobody has asked
     EXPECT_TRUE(std::filesystem::exists(folder.Path("begun")));
 }

@@ -722,6 +722,27 @@ TEST(VideoTargets, LeaveNothingWhenCancelled)
     }
 }
 
+TEST(VideoTargets, LeaveLinksAndDevicesWhenCancelled)
+{
+    const MediaFolder folder;
+    folder.Make("film.mkv", "-f lavfi -i testsrc2=s=320x240:r=25:d=60 -c:v libx264 -preset ultrafast");
+    std::filesystem::create_directory(folder.Path("out"));
+    for (const char* const leadsTo : {"/dev/null", "nothing yet"})
+    {
+        std::filesystem::create_symlink(leadsTo, folder.Path("out/a.mkv"));
+        Conversions conversions;
+        ASSERT_EQ(conversions.Add(folder.WidePath("film.mkv"), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                                  folder.WidePath("out/a.mkv"), AsSource + Settings{{General::KDProfileType, Mkv}}),
+                  S_OK);
+        conversions.Start();
+        conversions.WaitForProgress();
+        EXPECT_EQ(conversions.Cancel(), S_OK);
+        EXPECT_EQ(conversions.Wait(), std::vector<std::string>{"Aborted"});
+        EXPECT_EQ(NamesIn(folder.Path("out")), std::vector<std::string>{"a.mkv"});
+        std::filesystem::remove(folder.Path("out/a.mkv"));
+    }
+}
+
 // Hours of silence and of one picture take long to encode.
 TEST(VideoTargets, AreCancelledAtOnce)
 {
