@@ -524,6 +524,7 @@ const Iso639LanguageRecord* Iso639LanguageTable::FindByCode(std::wstring_view co
 std::wstring Iso639LanguageTable::GetCode(std::wstring_view language)
 {
     std::wstring code(language.substr(0, language.find(L'-')));
-    std::ranges::transform(code, code.begin(), [](wchar_t letter) { return std::tolower(letter, std::locale::classic()); });
+    std::ranges::transform(code, code.begin(),
+                           [](wchar_t letter) { return std::tolower(letter, std::locale::classic()); });
     return code;
 }

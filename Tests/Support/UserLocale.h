@@ -14,7 +14,8 @@ public:
     explicit UserLocale(const std::string& name) // such as "de_DE"
     {
         int status = 0;
-        const std::string said = RunTool("localedef -i " + name + " -f UTF-8 " + m_folder.Path(name + ".UTF-8"), &status);
+        const std::string said =
+            RunTool("localedef -i " + name + " -f UTF-8 " + m_folder.Path(name + ".UTF-8"), &status);
         EXPECT_EQ(status, 0) << said;
         setenv("LOCPATH", m_folder.Path().c_str(), 1);
         EXPECT_TRUE(setlocale(LC_ALL, (name + ".UTF-8").c_str())) << name;

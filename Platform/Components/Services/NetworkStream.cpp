@@ -147,13 +147,14 @@ private:
         set(CURLOPT_LOW_SPEED_LIMIT, 1L);
         set(CURLOPT_LOW_SPEED_TIME, limit);
         set(CURLOPT_NOPROGRESS, 0L);
-        set(CURLOPT_XFERINFOFUNCTION, +[](void*, curl_off_t, curl_off_t, curl_off_t, curl_off_t) -> int {
-            return IsProcessEnding();
-        });
+        set(
+            CURLOPT_XFERINFOFUNCTION,
+            +[](void*, curl_off_t, curl_off_t, curl_off_t, curl_off_t) -> int { return IsProcessEnding(); });
         set(CURLOPT_WRITEDATA, this);
-        set(CURLOPT_WRITEFUNCTION, +[](const char* bytes, size_t, size_t size, void* file) {
-            return static_cast<FetchedFile*>(file)->Add(bytes, size) ? size : 0;
-        });
+        set(
+            CURLOPT_WRITEFUNCTION, +[](const char* bytes, size_t, size_t size, void* file) {
+                return static_cast<FetchedFile*>(file)->Add(bytes, size) ? size : 0;
+            });
         const CURLcode code = curl_easy_perform(request.get());
         return code == CURLE_OK            ? S_OK
                : code == CURLE_WRITE_ERROR ? HRESULT_FROM_WIN32(ERROR_DISK_FULL)

@@ -115,8 +115,7 @@ Ticks GetLength(const DvdCells& cells)
     return length;
 }
 
-DvdDisc::DvdDisc(const std::filesystem::path& path)
-    : m_path(path), m_reader(OpenReader(path), DVDClose)
+DvdDisc::DvdDisc(const std::filesystem::path& path) : m_path(path), m_reader(OpenReader(path), DVDClose)
 {
     if (!m_reader)
         ThrowDamaged();

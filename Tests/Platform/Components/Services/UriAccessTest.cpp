@@ -239,7 +239,7 @@ TEST(UriAccess, FetchesFilesWhoseSizeNobodyTells)
         {"HTTP/1.1 206 Partial Content\r\nContent-Range: bytes 0-4/*\r\n\r\nstart", "start"},
         {chunked + "1\r\nt\r\n0\r\n\r\n", "start"},
         {chunked + "9\r\nt", {}},
-        {chunked, {}},                                                    // breaks off between two pieces
+        {chunked, {}},                                               // breaks off between two pieces
         {"HTTP/1.0 200 OK\r\nicy-name: a station\r\n\r\nstart", {}}, // whose programme never ends
     };
     for (const auto& [answer, file] : cases)
