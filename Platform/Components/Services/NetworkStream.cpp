@@ -17,6 +17,7 @@ namespace Services
 namespace
 {
 constexpr std::chrono::seconds AnswerLimit{30};
+constexpr std::uintmax_t LargestFile = uintmax_t{16} << 30; // of those that may never end
 
 // The status of a server's answer as the platform codes it. Of rare ones the library tells only the kind.
 void CheckAnswer(int code)
@@ -97,7 +98,7 @@ public:
     explicit FetchedFile(const std::wstring& address) : m_address(address)
     {
         const std::filesystem::path folder = std::filesystem::temp_directory_path();
-        m_mostBytes = static_cast<int64_t>(std::filesystem::space(folder).available / 2);
+        m_mostBytes = static_cast<int64_t>(std::min(std::filesystem::space(folder).available / 2, LargestFile));
         std::string path = folder / "networkXXXXXX";
         m_file = mkostemp(path.data(), O_CLOEXEC);
         if (m_file < 0)
@@ -176,7 +177,7 @@ private:
     const std::wstring m_address;
     int m_file = -1;
     int64_t m_size = 0;
-    int64_t m_mostBytes = 0; // what never ends leaves room for others
+    int64_t m_mostBytes = 0;
 };
 } // namespace
 
