@@ -1,24 +1,21 @@
 #include "Source.h"
 
-#include <KavoServices.h>
-#include <atlbase.h>
 #include <comutils.h>
 
 namespace
 {
-CComPtr<IKMDSObjectMetaData> Extract(const std::wstring& uri, HRESULT* opened)
+CComPtr<IKMDSObjectMetaData> Extract(const std::wstring& uri, SourceFacts& facts)
 {
     CComPtr<IKMDSUriAccessFactory> access;
     CComVariant accessor;
-    CComPtr<IKMDSCreateStream> opener;
     CComPtr<IStream> stream;
     CComPtr<IKMDSObjectMetaDataFactory> factory;
     CComPtr<IKMDSObjectMetaData> data;
     CComPtr<IKMDSMetaDataExtractor> extractor;
     const bool isRead = SUCCEEDED(access.CoCreateInstance(CLSID_KMDSUriAccessFactory)) &&
                         SUCCEEDED(access->OpenUriAs(CComBSTR(uri), CComBSTR(KMDS_ACCESSOR_CREATE_STREAM), &accessor)) &&
-                        SUCCEEDED(CComUtils::CopyVariantToComPointer(&accessor, &opener)) &&
-                        SUCCEEDED(*opened = opener->CreateStream(&stream)) &&
+                        SUCCEEDED(CComUtils::CopyVariantToComPointer(&accessor, &facts.opener)) &&
+                        SUCCEEDED(facts.opened = facts.opener->CreateStream(&stream)) &&
                         SUCCEEDED(factory.CoCreateInstance(CLSID_KMDSObjectMetaDataFactory)) &&
                         SUCCEEDED(factory->CreateObjectMetaData(&data)) &&
                         SUCCEEDED(extractor.CoCreateInstance(CLSID_KMDSMetaDataExtractor)) &&
@@ -42,7 +39,7 @@ LONG ReadLines(IKMCFPropertyHolder* stream)
 SourceFacts ReadSourceFacts(const std::wstring& uri)
 {
     SourceFacts facts;
-    const CComPtr<IKMDSObjectMetaData> data = Extract(uri, &facts.opened);
+    const CComPtr<IKMDSObjectMetaData> data = Extract(uri, facts);
     CComPtr<IKMCFPropertyHolder> holder;
     if (!data || FAILED(data->GetGeneralMetaData(&holder)))
         return facts;

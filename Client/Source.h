@@ -1,7 +1,8 @@
 // What the source tells about itself.
 #pragma once
 
-#include <windows.h>
+#include <KavoServices.h>
+#include <atlbase.h>
 
 #include <string>
 #include <vector>
@@ -9,7 +10,8 @@
 // 0: unknown.
 struct SourceFacts
 {
-    HRESULT opened = S_OK; // what came of opening it
+    HRESULT opened = S_OK;             // what came of opening it
+    CComPtr<IKMDSCreateStream> opener; // what it has fetched from a server stays for the job
     double seconds = 0;
     std::vector<double> pictureSeconds, soundSeconds;     // of each stream
     bool tellsLength = false;                             // so that what is missing at its end can be told

@@ -25,6 +25,9 @@ HRESULT CKMItemConfiguratorSourceFile::ReadSource(BSTR bstrUri, StreamCountInfo&
     if (!bstrUri)
         return E_POINTER;
     m_strSourceUri = bstrUri;
+    CComPtr<IKMDSUriAccessFactory> pUriAccess;
+    if (SUCCEEDED(pUriAccess.CoCreateInstance(CLSID_KMDSUriAccessFactory)))
+        pUriAccess->OpenUriAs(bstrUri, CComBSTR(KMDS_ACCESSOR_CREATE_STREAM), &m_source);
     MetadataList metaData;
     KM_CHECK_CALL_AT(location, MetadataHelper::ExtractMetadataFromFile(bstrUri, metaData, streams, true));
     if (!streams.videoStreamCount && !streams.audioStreamCount)

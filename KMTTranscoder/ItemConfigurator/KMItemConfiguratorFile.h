@@ -23,6 +23,9 @@ protected:
                        const KMRuntimeLogger::Location& location = KMRuntimeLogger::Location::current());
 
     std::wstring m_strSourceUri;
+
+private:
+    CComVariant m_source; // what URI access has fetched from a server stays for the job
 };
 
 class CKMItemConfiguratorFileRoot : public CKMItemConfiguratorBase

@@ -1,8 +1,8 @@
 #include "KMTTranscoder/System/Iso639LanguageTable.h"
 
 #include <algorithm>
-#include <cwctype>
 #include <iterator>
+#include <locale>
 
 namespace
 {
@@ -524,6 +524,7 @@ const Iso639LanguageRecord* Iso639LanguageTable::FindByCode(std::wstring_view co
 std::wstring Iso639LanguageTable::GetCode(std::wstring_view language)
 {
     std::wstring code(language.substr(0, language.find(L'-')));
-    std::ranges::transform(code, code.begin(), [](wchar_t letter) { return std::towlower(letter); });
+    std::ranges::transform(code, code.begin(),
+                           [](wchar_t letter) { return std::tolower(letter, std::locale::classic()); });
     return code;
 }

@@ -38,6 +38,7 @@ std::vector<ListItem> CListSources::GetItems()
 HRESULT CListSources::GetCount(Kind kind, LONG* pCount) const
 {
     KM_OUT(pCount);
+    *pCount = 0;
     for (LONG place = 0; const auto pItem = GetItem(place); ++place)
         *pCount += pItem->GetKind() == kind;
     return S_OK;

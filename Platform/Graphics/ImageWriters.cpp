@@ -27,7 +27,7 @@ HRESULT Encode(const AVFrame& picture, AVCodecID id, IStream* stream)
     encoder->pix_fmt = static_cast<AVPixelFormat>(picture.format);
     encoder->time_base = encoder->sample_aspect_ratio = {1, 1};
     const PacketPtr packet = NewPacket();
-    Check(avcodec_open2(encoder.get(), codec, nullptr));
+    Check(OpenCodec(encoder.get(), codec));
     Check(avcodec_send_frame(encoder.get(), &picture));
     Check(avcodec_send_frame(encoder.get(), nullptr));
     Check(avcodec_receive_packet(encoder.get(), packet.get()));

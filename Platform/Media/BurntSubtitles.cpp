@@ -129,7 +129,7 @@ public:
             memcpy(m_decoder->extradata, header->data, size);
             m_decoder->extradata_size = static_cast<int>(size);
         }
-        Check(avcodec_open2(m_decoder.get(), codec, nullptr));
+        Check(OpenCodec(m_decoder.get(), codec));
     }
     void Add(LONGLONG start, LONGLONG end, ItemPtr item) { m_events.push_back({start, end, std::move(item)}); }
 

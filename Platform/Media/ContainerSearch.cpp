@@ -1,6 +1,7 @@
 #include "ContainerSearch.h"
 
 #include "Id3Limits.h"
+#include "Windows/ThreadLocale.h"
 
 #include <algorithm>
 #include <limits>
@@ -130,6 +131,7 @@ const AVInputFormat* Recognise(std::string data)
     data.append(AVPROBE_PADDING_SIZE, '\0');
     const AVProbeData probe{"", reinterpret_cast<unsigned char*>(data.data()), size, nullptr};
     int toBeat = AVPROBE_SCORE_RETRY - 1;
+    const CPlainLocale locale;
     return av_probe_input_format2(&probe, 1, &toBeat);
 }
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "Containers.h"
 #include "PictureEncoder.h"
+#include "Windows/ThreadLocale.h"
 
 #include <algorithm>
 #include <limits>
@@ -226,6 +227,7 @@ HRESULT FileMuxer::WriteHeader()
     const unsigned chapters = m_context->nb_chapters;
     if (HasLateChapters())
         m_context->nb_chapters = 0;
+    const CPlainLocale locale;
     Keep(avformat_write_header(m_context.get(), &m_options));
     m_context->nb_chapters = chapters;
     return m_result;
@@ -259,6 +261,7 @@ HRESULT FileMuxer::Write(int stream, PacketPtr packet, AVRational timeBase)
     const HRESULT hr = WriteHeader();
     if (FAILED(hr))
         return hr;
+    const CPlainLocale locale;
     packet->stream_index = stream;
     av_packet_rescale_ts(packet.get(), timeBase, m_context->streams[stream]->time_base);
     SendFirstLater(*packet, m_tracks[static_cast<size_t>(stream)]);
@@ -322,6 +325,7 @@ bool FileMuxer::IsFilling() const
 
 HRESULT FileMuxer::WriteReady(bool isEnd)
 {
+    const CPlainLocale locale;
     HRESULT hr = m_result;
     for (Track* track = nullptr; SUCCEEDED(hr) && (track = FindEarliest()) && (isEnd || !MustWait(*track));)
     {
@@ -363,6 +367,7 @@ HRESULT FileMuxer::Finish(bool inHurry)
         hr = WriteReady(true);
     if (HasLateChapters())
         CutChapters();
+    const CPlainLocale locale;
     const int code = SUCCEEDED(hr) ? av_write_trailer(m_context.get()) : 0;
     const IoPtr written = SUCCEEDED(hr) && code >= 0 && m_readBack ? m_readBack() : nullptr;
     if (written)

@@ -5,6 +5,7 @@
 #include "Probe.h"
 #include "TiffPicture.h"
 #include "Windows/Paths.h"
+#include "Windows/ThreadLocale.h"
 
 #include <wmsdk.h>
 
@@ -172,9 +173,14 @@ CodecPtr NewCodec(const AVCodec* codec)
         context->max_pixels = MostPixels;
     return context;
 }
+int OpenCodec(AVCodecContext* context, const AVCodec* codec, AVDictionary** options)
+{
+    const CPlainLocale locale;
+    return avcodec_open2(context, codec, options);
+}
 HRESULT OpenEncoder(AVCodecContext& context, const AVCodec& codec, AVDictionary** options)
 {
-    const HRESULT hr = HResultFromAv(avcodec_open2(&context, &codec, options));
+    const HRESULT hr = HResultFromAv(OpenCodec(&context, &codec, options));
     return hr == E_FAIL || hr == E_INVALIDARG || hr == E_NOTIMPL ? NS_E_INVALID_CODEC_SETTING : hr;
 }
 void Check(int code)
@@ -292,6 +298,7 @@ HRESULT Input::OpenLive(IoPtr io, const char* format, std::chrono::microseconds 
 
 HRESULT Input::OpenContainer(const AVInputFormat* format, Dictionary& options)
 {
+    const CPlainLocale locale;
     m_context = avformat_alloc_context();
     if (!m_context || !m_io)
     {
@@ -338,6 +345,7 @@ HRESULT Input::Read(AVPacket* packet)
     // A damaged piece is left out, and also one that a damaged table puts behind the end of the file, which the reader
     // takes for the end of all. Where many follow each other, there is nothing more.
     constexpr int mostDamaged = 100;
+    const CPlainLocale locale;
     for (int damaged = 0;;)
     {
         const int code = av_read_frame(m_context, packet);

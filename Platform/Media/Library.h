@@ -36,6 +36,8 @@ PacketPtr NewPacket();
 bool IsEmpty(const AVPacket& packet);      // it only tells a time
 size_t CountBytes(const AVPacket& packet); // with what it takes beside its data
 CodecPtr NewCodec(const AVCodec* codec);
+// As avcodec_open2, which reads numbers in many settings.
+int OpenCodec(AVCodecContext* context, const AVCodec* codec, AVDictionary** options = nullptr);
 // NS_E_INVALID_CODEC_SETTING when the encoder refuses its settings: jobs tell their clients that it was the encoder.
 HRESULT OpenEncoder(AVCodecContext& context, const AVCodec& codec, AVDictionary** options = nullptr);
 // AtlThrow for a failure of the library.

@@ -1,5 +1,7 @@
 #include "Media/LibraryIo.h"
 
+#include "Windows/ThreadLocale.h"
+
 #include <algorithm>
 #include <cstdio>
 
@@ -26,9 +28,16 @@ IoPtr OpenIo(std::unique_ptr<IoSource> source, bool writes, bool seekable)
     IoSource* state = source.release();
     IoPtr io(avio_alloc_context(
         buffer, bufferSize, writes, state,
-        [](void* opaque, uint8_t* data, int size) { return GetSource(opaque).Read(data, size); },
-        [](void* opaque, Media::WrittenBytes data, int size) { return GetSource(opaque).Write(data, size); },
+        [](void* opaque, uint8_t* data, int size) {
+            const CClientLocale locale;
+            return GetSource(opaque).Read(data, size);
+        },
+        [](void* opaque, Media::WrittenBytes data, int size) {
+            const CClientLocale locale;
+            return GetSource(opaque).Write(data, size);
+        },
         [](void* opaque, int64_t offset, int whence) -> int64_t {
+            const CClientLocale locale;
             IoSource& from = GetSource(opaque);
             if (whence & AVSEEK_SIZE)
                 return from.GetSize();

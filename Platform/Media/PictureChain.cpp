@@ -1,5 +1,7 @@
 #include "PictureChain.h"
 
+#include "Windows/ThreadLocale.h"
+
 #include <algorithm>
 #include <climits>
 #include <cmath>
@@ -432,6 +434,7 @@ PictureChain::Graph PictureChain::Build(const PictureSteps& steps, const Picture
     }
     if (text.empty())
         return built;
+    const CPlainLocale locale;
     built.graph.reset(avfilter_graph_alloc());
     AVFilterGraph* graph = built.graph.get();
     if (!graph)
@@ -497,6 +500,7 @@ HRESULT PictureChain::GetResult(const PictureSteps& steps, const PictureFormat& 
 
 void PictureChain::SetBlending(bool isWanted)
 {
+    const CPlainLocale locale;
     if (m_graph.isBlending != isWanted)
         Check(avfilter_graph_send_command(m_graph.graph.get(), "convolution@blend", "enable", isWanted ? "1" : "0",
                                           nullptr, 0, 0));
@@ -590,6 +594,7 @@ bool PictureChain::Pull(Ready* picture)
 {
     if (!m_graph.graph)
         return false;
+    const CPlainLocale locale;
     FramePtr frame = NewFrame();
     const int code = av_buffersink_get_frame(m_graph.sink, frame.get());
     if (code == AVERROR(EAGAIN) || code == AVERROR_EOF)

@@ -1,5 +1,7 @@
 #include "PictureEncoder.h"
 
+#include "Windows/ThreadLocale.h"
+
 #include <WorkInProgress.h>
 
 #include <algorithm>
@@ -263,10 +265,12 @@ public:
     {
         if (pass == 1)
         {
+            m_out.imbue(std::locale::classic());
             m_out.open(path, std::ios::binary | std::ios::trunc);
             return;
         }
         std::ifstream in(path, std::ios::binary);
+        in.imbue(std::locale::classic());
         int64_t length = 0, all = 0; // in ticks
         for (size_t number = 0, size = 0; in >> number >> size >> length && number < MostPictures; all += length)
         {
@@ -453,6 +457,7 @@ HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
 HRESULT PictureEncoder::PutOnce(const AVFrame* frame, AVRational timeBase)
 {
     return Guarded([&] {
+        const CPlainLocale locale; // some note what they have done for another pass
         m_hasEnded = !frame;
         FramePtr picture;
         if (frame)
@@ -520,6 +525,7 @@ int64_t PictureEncoder::GetNumberedTime(int64_t number) const
 
 HRESULT PictureEncoder::Receive(PacketPtr* packet)
 {
+    const CPlainLocale locale;
     PacketPtr received = NewPacket();
     const int code = avcodec_receive_packet(m_codec.get(), received.get());
     if (code == AVERROR(EAGAIN) || code == AVERROR_EOF)

@@ -1,5 +1,7 @@
 #include "PixelLimit.h"
 
+#include "Windows/ThreadLocale.h"
+
 #include <algorithm>
 #include <span>
 #include <vector>
@@ -48,6 +50,7 @@ int FindStreamInfo(AVFormatContext& file)
     std::vector<AVDictionary*> options(file.nb_streams);
     for (AVDictionary*& ofStream : options)
         av_dict_set_int(&ofStream, "max_pixels", MostPixels, 0);
+    const CPlainLocale locale;
     Search search{file, file.nb_streams, file.interrupt_callback};
     file.interrupt_callback = {Search::MustEnd, &search};
     const int code = avformat_find_stream_info(&file, options.data());

@@ -457,8 +457,7 @@ bool CanRead(const AVCodecParameters& subtitles)
     // Their header may tell a size that no decoder takes.
     const AVCodec* const decoder = avcodec_find_decoder(codec);
     const CodecPtr context = NewCodec(decoder);
-    return avcodec_parameters_to_context(context.get(), &subtitles) >= 0 &&
-           avcodec_open2(context.get(), decoder, nullptr) >= 0;
+    return avcodec_parameters_to_context(context.get(), &subtitles) >= 0 && OpenCodec(context.get(), decoder) >= 0;
 }
 
 // No sound has it. A sample that lasts a second becomes 44,100 of them, so some kilobytes would fill gigabytes.

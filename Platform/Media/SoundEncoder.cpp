@@ -382,7 +382,7 @@ void SoundEncoder::OpenMixedCodec()
     m_mixedCodec->flags = AV_CODEC_FLAG_GLOBAL_HEADER;
     m_mixedCodec->bit_rate = m_bitrate;
     Check(av_channel_layout_copy(&m_mixedCodec->ch_layout, &m_codec->ch_layout));
-    Check(avcodec_open2(m_mixedCodec.get(), nullptr, nullptr));
+    Check(OpenCodec(m_mixedCodec.get(), nullptr));
 }
 
 HRESULT SoundEncoder::Take(PacketPtr* packet)

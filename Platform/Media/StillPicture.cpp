@@ -42,7 +42,7 @@ CodecPtr NewDecoder(const Input& input, int stream)
 
 HRESULT DecodeFirst(Input& input, AVCodecContext* decoder, FramePtr* picture)
 {
-    Check(avcodec_open2(decoder, nullptr, nullptr));
+    Check(OpenCodec(decoder, nullptr));
     const PacketPtr packet = NewPacket();
     FramePtr frame = NewFrame();
     for (int code = AVERROR(EAGAIN); code < 0; code = avcodec_receive_frame(decoder, frame.get()))
@@ -78,7 +78,7 @@ HRESULT DecodeGif(IByteReader* file, AVCodecContext* decoder, FramePtr* picture)
     if (GetGifPart({packet->data, read}) <= 0.5)
         return HRESULT_FROM_WIN32(ERROR_INVALID_DATA);
     FramePtr frame = NewFrame();
-    Check(avcodec_open2(decoder, nullptr, nullptr));
+    Check(OpenCodec(decoder, nullptr));
     Check(avcodec_send_packet(decoder, packet.get()));
     Check(avcodec_receive_frame(decoder, frame.get()));
     *picture = std::move(frame);

@@ -58,7 +58,7 @@ StreamDecoder::StreamDecoder(const MediaStream& stream, Receiver deliver)
     m_codec->thread_count =
         isSlow ? 1 : std::clamp(av_cpu_count() - 1, 1, stream.parameters->codec_type == AVMEDIA_TYPE_VIDEO ? 15 : 3);
     m_memory.Serve(*m_codec);
-    Check(avcodec_open2(m_codec.get(), codec, nullptr));
+    Check(OpenCodec(m_codec.get(), codec));
 }
 
 HRESULT StreamDecoder::Put(MediaUnit unit)

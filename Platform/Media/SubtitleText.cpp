@@ -2,6 +2,7 @@
 
 #include "Probe.h"
 #include "ScriptText.h"
+#include "Windows/ThreadLocale.h"
 
 #include <algorithm>
 #include <span>
@@ -68,7 +69,7 @@ SubtitleText::SubtitleText(const AVCodecParameters& source, AVRational timeBase,
     m_decoder = NewCodec(codec);
     Check(avcodec_parameters_to_context(m_decoder.get(), &source));
     m_decoder->pkt_timebase = timeBase;
-    Check(avcodec_open2(m_decoder.get(), codec, nullptr));
+    Check(OpenCodec(m_decoder.get(), codec));
     const AVCodec* const encoder = avcodec_find_encoder(target);
     Check(encoder ? 0 : AVERROR_ENCODER_NOT_FOUND);
     m_encoder = NewCodec(encoder);
@@ -79,7 +80,7 @@ SubtitleText::SubtitleText(const AVCodecParameters& source, AVRational timeBase,
         Check(m_encoder->subtitle_header ? 0 : AVERROR(ENOMEM));
         memcpy(m_encoder->subtitle_header, m_decoder->subtitle_header, static_cast<size_t>(size));
         m_encoder->subtitle_header_size = size;
-        Check(avcodec_open2(m_encoder.get(), encoder, nullptr));
+        Check(OpenCodec(m_encoder.get(), encoder));
     }
 }
 
@@ -88,6 +89,7 @@ bool SubtitleText::Decode(const AVPacket& packet, Subtitle& out)
     if (packet.size > static_cast<int>(LongestText))
         return false;
     const auto decode = [&](const AVPacket& coded) {
+        const CPlainLocale locale;
         int got = 0;
         return avcodec_decode_subtitle2(m_decoder.get(), &out, &got, const_cast<AVPacket*>(&coded)) >= 0 && got;
     };
@@ -164,6 +166,7 @@ std::string SubtitleText::Encode(const std::vector<std::string>& lines)
     subtitle.num_rects = 1;
     subtitle.rects = rects;
     m_buffer.resize(LongestText);
+    const CPlainLocale locale;
     const int size = avcodec_encode_subtitle(m_encoder.get(), m_buffer.data(), LongestText, &subtitle);
     const std::string_view written(reinterpret_cast<const char*>(m_buffer.data()),
                                    static_cast<size_t>(std::max(0, size)));

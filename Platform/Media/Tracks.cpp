@@ -426,7 +426,7 @@ public:
         Check(codec ? 0 : AVERROR_DECODER_NOT_FOUND);
         m_decoder = NewCodec(codec);
         Check(avcodec_parameters_to_context(m_decoder.get(), stream.parameters.Get()));
-        Check(avcodec_open2(m_decoder.get(), codec, nullptr));
+        Check(OpenCodec(m_decoder.get(), codec));
     }
     HRESULT Put(MediaUnit unit) override { return Decode(unit.packet.get(), unit.timeBase); }
     HRESULT End() override

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <limits>
+#include <locale>
 
 // ----------------------------------------------------------------------------------------------------------- BSTR
 namespace
@@ -183,9 +184,9 @@ const NumericType* FindNumericType(VARTYPE type)
 HRESULT ParseNumber(BSTR text, VARTYPE target, Number* out)
 {
     std::wstring_view wide(text ? text : L"", SysStringLen(text));
-    while (!wide.empty() && iswspace(static_cast<wint_t>(wide.front())))
+    while (!wide.empty() && std::isspace(wide.front(), std::locale::classic()))
         wide.remove_prefix(1);
-    while (!wide.empty() && iswspace(static_cast<wint_t>(wide.back())))
+    while (!wide.empty() && std::isspace(wide.back(), std::locale::classic()))
         wide.remove_suffix(1);
     if (target == VT_BOOL)
         for (const bool value : {false, true})

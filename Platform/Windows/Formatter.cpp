@@ -1,10 +1,10 @@
 // The formatter behind every text. The native functions read these formats differently, so a format is taken apart
 // here; only a single number is handed to them.
+#include "ThreadLocale.h"
+
 #include <windows.h>
 
-#include <clocale>
 #include <cstdio>
-#include <locale.h>
 
 namespace
 {
@@ -24,26 +24,10 @@ struct Conversion
     Size size = Size::Default;
 };
 
-// Numbers are written with '.', whatever locale the process has set.
-class CLocaleScope
-{
-public:
-    CLocaleScope() : m_before(uselocale(CLocale())) {}
-    ~CLocaleScope() { uselocale(m_before); }
-
-private:
-    static locale_t CLocale()
-    {
-        static const locale_t locale = newlocale(LC_ALL_MASK, "C", nullptr);
-        return locale;
-    }
-    locale_t m_before;
-};
-
 template <class Number> std::string FormatNumber(const Conversion& conversion, const char* type, Number value)
 {
     const std::string format = "%" + conversion.flags + "*.*" + type;
-    const CLocaleScope locale;
+    const CPlainLocale locale;
     const int length = snprintf(nullptr, 0, format.c_str(), conversion.width, conversion.precision, value);
     std::string text(static_cast<size_t>(length < 0 ? 0 : length), 0);
     snprintf(text.data(), text.size() + 1, format.c_str(), conversion.width, conversion.precision, value);

@@ -1,9 +1,10 @@
 // The user's language, and dates and times as the user writes them.
+#include "ThreadLocale.h"
+
 #include <PlatformSettings.h>
 
 #include <algorithm>
 #include <ctime>
-#include <locale.h>
 
 namespace
 {
@@ -86,7 +87,7 @@ int FormatTime(const SYSTEMTIME* time, const char* format, LPWSTR buffer, int si
     fields.tm_sec = time->wSecond;
     static const locale_t user = [] {
         const locale_t own = newlocale(LC_ALL_MASK, "", nullptr);
-        return own ? own : newlocale(LC_ALL_MASK, "C", nullptr);
+        return own ? own : GetPlainLocale();
     }();
     char text[200];
     return CopyText(WideFromUtf8({text, strftime_l(text, sizeof(text), format, &fields, user)}), buffer, size);

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <fcntl.h>
+#include <locale>
 #include <map>
 #include <sys/file.h>
 #include <sys/mman.h>
@@ -32,7 +33,7 @@ std::string FileName(const std::wstring& name)
     for (const char c : Utf8FromWide(name))
     {
         const bool plain =
-            isalnum(static_cast<unsigned char>(c)) || c == '-' || c == '.' || c == '_' || c == '{' || c == '}';
+            std::isalnum(c, std::locale::classic()) || c == '-' || c == '.' || c == '_' || c == '{' || c == '}';
         file += plain ? std::string(1, c) : FormatNarrow("%%%02X", static_cast<uint8_t>(c));
         hash = (hash ^ static_cast<uint8_t>(c)) * 1099511628211u;
     }

@@ -1,4 +1,6 @@
 // Code pages and numbers in texts.
+#include "ThreadLocale.h"
+
 #include <windows.h>
 
 #include <algorithm>
@@ -7,7 +9,6 @@
 #include <climits>
 #include <cwctype>
 #include <iconv.h>
-#include <locale.h>
 #include <stdlib.h>
 #include <wchar.h>
 
@@ -308,9 +309,8 @@ int64_t WideToInt64(const wchar_t* text, const wchar_t** end, int radix)
 
 double WideToDouble(const wchar_t* text, const wchar_t** end)
 {
-    static const locale_t locale = newlocale(LC_ALL_MASK, "C", nullptr);
     wchar_t* stop = nullptr;
-    const double value = wcstod_l(text, &stop, locale);
+    const double value = wcstod_l(text, &stop, GetPlainLocale());
     if (end)
         *end = stop;
     return value;

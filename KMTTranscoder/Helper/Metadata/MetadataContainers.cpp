@@ -2,7 +2,6 @@
 
 #include "Runtime/Foundation.h"
 
-#include <sstream>
 #include <string_view>
 
 namespace KaMetaData
@@ -94,9 +93,7 @@ std::wstring ToText(bool value)
 }
 std::wstring ToText(double value)
 {
-    std::wostringstream text;
-    text << value;
-    return text.str();
+    return FormatText(L"%g", value);
 }
 std::wstring ToText(LONG value)
 {

@@ -23,7 +23,7 @@ bool CanOpen(const std::string& name, int width, int height)
     context->time_base = {1, 25};
     context->framerate = {25, 1};
     context->bit_rate = 4000000;
-    return avcodec_open2(context.get(), codec, nullptr) >= 0;
+    return Media::OpenCodec(context.get(), codec) >= 0;
 }
 } // namespace
 

@@ -1,15 +1,23 @@
 #include "NetworkStream.h"
 
 #include "Media/Library.h"
-#include "Windows/StorageStream.h"
+
+#include <WorkInProgress.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <curl/curl.h>
+#include <fcntl.h>
+#include <filesystem>
+#include <map>
+#include <unistd.h>
 
 namespace Services
 {
 namespace
 {
-constexpr int64_t AnswerLimit = 30'000'000; // microseconds
+constexpr std::chrono::seconds AnswerLimit{30};
+constexpr std::uintmax_t LargestFile = uintmax_t{16} << 30; // of those that may never end
 
 // The status of a server's answer as the platform codes it. Of rare ones the library tells only the kind.
 void CheckAnswer(int code)
@@ -30,14 +38,22 @@ public:
     explicit NetworkFile(const std::wstring& address) : m_address(address)
     {
         Media::Dictionary options;
-        options.Set("rw_timeout", AnswerLimit);
+        options.Set("rw_timeout", std::chrono::microseconds(AnswerLimit).count());
         // Wherever a server sends us on: never to local files.
         options.Set("protocol_whitelist", "http,https,ftp,tcp,tls,httpproxy");
         AVIOContext* io = nullptr;
         CheckAnswer(avio_open2(&io, Utf8FromWide(address).c_str(), AVIO_FLAG_READ, nullptr, &options));
         m_io.reset(io);
         m_size = avio_size(io);
-        Media::Check(static_cast<int>(std::min<int64_t>(m_size, 0)));
+    }
+    bool HasSize() const { return m_size > 0; } // an unknown one may read as none
+    // It tells its name with its answer, and never ends.
+    bool IsRadio() const
+    {
+        uint8_t* texts = nullptr;
+        av_opt_get(m_io.get(), "icy_metadata_headers", AV_OPT_SEARCH_CHILDREN, &texts);
+        const std::unique_ptr<uint8_t, decltype(&av_free)> owner(texts, av_free);
+        return texts && *texts;
     }
 
     HRESULT Read(ULONGLONG offset, void* buffer, ULONG size, ULONG* read) override
@@ -73,6 +89,96 @@ private:
     std::unique_ptr<AVIOContext, Close> m_io;
     int64_t m_size = 0;
 };
+
+// The whole of a file whose size the server doesn't tell: only its end does, and everybody who reads files asks for
+// that first. The codec library takes a connection that breaks off for the end, so this is left to another one.
+class FetchedFile : public Storage
+{
+public:
+    explicit FetchedFile(const std::wstring& address) : m_address(address)
+    {
+        const std::filesystem::path folder = std::filesystem::temp_directory_path();
+        m_mostBytes = static_cast<int64_t>(std::min(std::filesystem::space(folder).available / 2, LargestFile));
+        std::string path = folder / "networkXXXXXX";
+        m_file = mkostemp(path.data(), O_CLOEXEC);
+        if (m_file < 0)
+            AtlThrow(HRESULT_FROM_WIN32(ErrorFromErrno(errno)));
+        unlink(path.c_str()); // it goes with the process, at the latest
+        if (const HRESULT hr = Fetch(); FAILED(hr))
+        {
+            close(m_file);
+            AtlThrow(hr);
+        }
+    }
+    ~FetchedFile() override { close(m_file); }
+
+    HRESULT Read(ULONGLONG offset, void* buffer, ULONG size, ULONG* read) override
+    {
+        const ssize_t done = pread(m_file, buffer, size, static_cast<off_t>(std::min<ULONGLONG>(offset, INT64_MAX)));
+        *read = static_cast<ULONG>(std::max<ssize_t>(done, 0));
+        return done < 0 ? STG_E_READFAULT : S_OK;
+    }
+    HRESULT Write(ULONGLONG, const void*, ULONG, ULONG*) override { return STG_E_ACCESSDENIED; }
+    HRESULT Resize(ULONGLONG) override { return STG_E_ACCESSDENIED; }
+    HRESULT Describe(STATSTG* stat) override
+    {
+        stat->cbSize.QuadPart = static_cast<ULONGLONG>(m_size);
+        stat->grfMode = STGM_READ;
+        return S_OK;
+    }
+    std::wstring Name() const override { return m_address; }
+
+private:
+    HRESULT Fetch()
+    {
+        const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> request(curl_easy_init(), curl_easy_cleanup);
+        if (!request)
+            return E_OUTOFMEMORY;
+        const auto set = [&](CURLoption option, auto value) { curl_easy_setopt(request.get(), option, value); };
+        const std::string address = Utf8FromWide(m_address);
+        const long limit = static_cast<long>(AnswerLimit.count());
+        set(CURLOPT_URL, address.c_str());
+        set(CURLOPT_PROTOCOLS_STR, "http,https,ftp");
+        set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https,ftp");
+        set(CURLOPT_FOLLOWLOCATION, 1L);
+        set(CURLOPT_FAILONERROR, 1L);
+        set(CURLOPT_USERAGENT, LIBAVFORMAT_IDENT); // as when it was asked for the size
+        set(CURLOPT_NOSIGNAL, 1L);
+        set(CURLOPT_CONNECTTIMEOUT, limit);
+        set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+        set(CURLOPT_LOW_SPEED_TIME, limit);
+        set(CURLOPT_NOPROGRESS, 0L);
+        set(
+            CURLOPT_XFERINFOFUNCTION,
+            +[](void*, curl_off_t, curl_off_t, curl_off_t, curl_off_t) -> int { return IsProcessEnding(); });
+        set(CURLOPT_WRITEDATA, this);
+        set(
+            CURLOPT_WRITEFUNCTION, +[](const char* bytes, size_t, size_t size, void* file) {
+                return static_cast<FetchedFile*>(file)->Add(bytes, size) ? size : 0;
+            });
+        const CURLcode code = curl_easy_perform(request.get());
+        return code == CURLE_OK            ? S_OK
+               : code == CURLE_WRITE_ERROR ? HRESULT_FROM_WIN32(ERROR_DISK_FULL)
+                                           : STG_E_READFAULT;
+    }
+    bool Add(const char* bytes, size_t size)
+    {
+        for (size_t done = 0; done < size;)
+        {
+            const ssize_t count = m_size < m_mostBytes ? write(m_file, bytes + done, size - done) : -1;
+            if (count < 0)
+                return false;
+            done += static_cast<size_t>(count);
+            m_size += count;
+        }
+        return true;
+    }
+
+    const std::wstring m_address;
+    int m_file = -1;
+    int64_t m_size = 0;
+    int64_t m_mostBytes = 0;
+};
 } // namespace
 
 bool IsNetworkAddress(const std::wstring& uri)
@@ -82,11 +188,35 @@ bool IsNetworkAddress(const std::wstring& uri)
         [&](std::wstring_view scheme) { return _wcsnicmp(uri.c_str(), scheme.data(), scheme.size()) == 0; });
 }
 
-HRESULT OpenNetworkStream(const std::wstring& address, IStream** out)
+std::shared_ptr<NetworkSource> NetworkSource::Get(const std::wstring& address)
+{
+    static std::mutex lock;
+    static std::map<std::wstring, std::weak_ptr<NetworkSource>> all;
+    const std::lock_guard guard(lock);
+    std::erase_if(all, [](const auto& entry) { return entry.second.expired(); });
+    std::shared_ptr<NetworkSource> source = all[address].lock();
+    if (!source)
+        all[address] = source = std::make_shared<NetworkSource>(address);
+    return source;
+}
+
+HRESULT NetworkSource::Open(IStream** out)
 {
     if (!out)
         return E_POINTER;
     *out = nullptr;
-    return Guarded([&] { return CreateStorageStream(std::make_shared<NetworkFile>(address), out); });
+    return Guarded([&] {
+        const std::lock_guard guard(m_lock);
+        if (m_fetched)
+            return CreateStorageStream(m_fetched, out);
+        auto file = std::make_shared<NetworkFile>(m_address);
+        if (file->HasSize())
+            return CreateStorageStream(std::move(file), out);
+        if (file->IsRadio())
+            return E_NOTIMPL;
+        file.reset(); // some servers answer one after the other
+        m_fetched = std::make_shared<FetchedFile>(m_address);
+        return CreateStorageStream(m_fetched, out);
+    });
 }
 } // namespace Services

@@ -1,11 +1,28 @@
 // Files on servers, read through the codec library.
 #pragma once
 
-#include <objbase.h>
+#include "Windows/StorageStream.h"
+
+#include <memory>
+#include <mutex>
+#include <string>
 
 namespace Services
 {
 bool IsNetworkAddress(const std::wstring& uri);
-// For reading. Fails when the server doesn't tell the size.
-HRESULT OpenNetworkStream(const std::wstring& address, IStream** out);
+
+// A file on a server. Where the server doesn't tell its size, all of it is fetched when it is first opened, and kept in
+// a temporary file for as long as anybody has the source or a stream of it. Any thread may call.
+class NetworkSource
+{
+public:
+    explicit NetworkSource(const std::wstring& address) : m_address(address) {}
+    static std::shared_ptr<NetworkSource> Get(const std::wstring& address); // one for all who have it
+    HRESULT Open(IStream** out);                                            // for reading
+
+private:
+    const std::wstring m_address;
+    std::mutex m_lock; // held while it is fetched
+    std::shared_ptr<Storage> m_fetched;
+};
 } // namespace Services

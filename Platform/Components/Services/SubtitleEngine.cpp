@@ -1,6 +1,7 @@
 // The subtitle engine "KaSubtitle.dll": text formats come out as SubRip text, VobSub as the pictures of a DVD.
 #include "Media/SubtitleText.h"
 #include "Windows/Paths.h"
+#include "Windows/ThreadLocale.h"
 
 #include <BuiltInModules.h>
 #include <KavoServices.h>
@@ -155,6 +156,7 @@ std::string GetAddress(const std::wstring& path)
 
 void ReadTrack(const std::wstring& path, Track& track)
 {
+    const CPlainLocale locale;
     Media::Dictionary options;
     options.Set("format_whitelist", Formats);
     options.Set("protocol_whitelist", "file,data");

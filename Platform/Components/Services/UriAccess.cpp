@@ -51,6 +51,8 @@ public:
     HRESULT Open(const std::wstring& text)
     {
         uri = text;
+        if (IsNetworkAddress(text))
+            m_network = NetworkSource::Get(text);
         return GetLocalPath(text, &path);
     }
 
@@ -70,7 +72,7 @@ public:
         if (access < 1 || access > 3 || share < 0 || share > 3)
             return E_INVALIDARG;
         if (path.empty())
-            return access == StreamAccessModeRead ? OpenNetworkStream(uri, out) : STG_E_ACCESSDENIED;
+            return access == StreamAccessModeRead ? m_network->Open(out) : STG_E_ACCESSDENIED;
         return SHCreateStreamOnFileW(path.c_str(), accessModes[access - 1] | shareModes[share], out);
     }
 
@@ -133,6 +135,9 @@ public:
     }
 
     std::wstring uri, path;
+
+private:
+    std::shared_ptr<NetworkSource> m_network;
 };
 
 // --------------------------------------------------------------------------------------------------------- folders

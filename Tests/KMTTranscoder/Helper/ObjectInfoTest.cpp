@@ -2,6 +2,7 @@
 #include "KMTTranscoder/System/Iso639LanguageTable.h"
 #include "Support/Com.h"
 #include "Support/MediaGraph.h"
+#include "Support/UserLocale.h"
 
 namespace
 {
@@ -93,6 +94,8 @@ TEST(Languages, AreFoundByEachOfTheirCodes)
     }
     EXPECT_EQ(Iso639LanguageTable::FindByAlpha2Code(L"de"), &Iso639LanguageTable::GetRecord(149));
     EXPECT_EQ(Iso639LanguageTable::FindByAlpha2Code(L"ger"), nullptr);
+    const UserLocale turkish("tr_TR"); // where the small letter of I has no dot
+    EXPECT_EQ(Iso639LanguageTable::GetCode(L"ITA-CH"), L"ita");
     for (int i = 1; i < Iso639LanguageTable::Count; ++i)
         EXPECT_LT(std::wstring_view(Iso639LanguageTable::GetRecord(i - 1).m_strISO639Alpha3B),
                   Iso639LanguageTable::GetRecord(i).m_strISO639Alpha3B);

@@ -1,8 +1,7 @@
-#include <windows.h>
+#include "Support/UserLocale.h"
+#include "Windows/ThreadLocale.h"
 
-#include <gtest/gtest.h>
-
-#include <clocale>
+#include <cstdio>
 
 namespace
 {
@@ -53,14 +52,39 @@ TEST(Formatter, ReadsEveryConversion)
 
 TEST(Formatter, WritesNumbersWithAPointInEveryLocale)
 {
-    const std::string before = setlocale(LC_ALL, nullptr);
-    for (const char* name : {"de_DE.UTF-8", "fr_FR.UTF-8", "de_DE"})
-        if (setlocale(LC_ALL, name))
-            break;
+    const UserLocale german("de_DE");
     EXPECT_EQ(FormatText(L"%.2f", 1.5), L"1.50");
     EXPECT_EQ(DoubleToWide(0.1), L"0.1");
     EXPECT_EQ(WideToDouble(L"2.5"), 2.5);
-    setlocale(LC_ALL, before.c_str());
+}
+
+TEST(ThreadLocale, IsTheClientsOwnWhereALibraryCallsBack)
+{
+    const UserLocale german("de_DE");
+    const auto half = [] {
+        char text[10];
+        std::snprintf(text, sizeof(text), "%.1f", 0.5);
+        return std::string(text);
+    };
+    const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr); // a thread may have one of its own
+    for (const auto& [own, written] : {std::pair{LC_GLOBAL_LOCALE, "0,5"}, {plain, "0.5"}})
+    {
+        const locale_t before = uselocale(own);
+        {
+            const CPlainLocale library;
+            EXPECT_EQ(half(), "0.5");
+            {
+                const CClientLocale client;
+                EXPECT_EQ(half(), written);
+                const CPlainLocale again;
+                EXPECT_EQ(half(), "0.5");
+            }
+            EXPECT_EQ(half(), "0.5");
+        }
+        const CClientLocale outside;
+        EXPECT_EQ(half(), written);
+        uselocale(before);
+    }
 }
 
 TEST(Formatter, CutsOnlyBoundedTexts)

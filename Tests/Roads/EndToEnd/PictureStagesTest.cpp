@@ -1,5 +1,6 @@
 // What profile and options do to the pictures on their way to an encoder, as seen in MPEG files.
 #include "MpegJobs.h"
+#include "Support/UserLocale.h"
 
 #include <algorithm>
 #include <set>
@@ -15,6 +16,7 @@ constexpr std::array Black{0, 0, 0};
 
 TEST(PictureStages, AreFoundInThePictures)
 {
+    const UserLocale german("de_DE"); // numbers with a comma
     const MediaFolder folder;
     folder.Make("film.mkv", std::string(TestPicture) + "-c:v libx264");
     folder.Make("grain.mkv", "-f lavfi -i color=gray:s=96x80:d=0.6,noise=c0s=6:c0f=t -c:v ffv1");

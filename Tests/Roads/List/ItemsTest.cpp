@@ -69,6 +69,11 @@ TEST_F(ListItems, SourcesAreNumberedAndChecked)
     EXPECT_EQ(Timelines()->AddTimeline(5, StreamWith("<timeline/>")), E_INVALIDARG);
     EXPECT_EQ(files->AddFile(-1, song), S_OK);
     EXPECT_EQ(Items(), Names{"File A"});
+    LONG count = 7;
+    EXPECT_EQ(files->GetFilesCount(&count), S_OK);
+    EXPECT_EQ(count, 1);
+    EXPECT_EQ(Timelines()->GetTimelinesCount(&count), S_OK);
+    EXPECT_EQ(count, 0);
     EXPECT_EQ(files->RemoveFile(1), E_INVALIDARG);
     EXPECT_EQ(Timelines()->RemoveTimeline(0), E_INVALIDARG);
 

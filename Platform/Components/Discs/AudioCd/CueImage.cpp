@@ -8,10 +8,10 @@
 #include <atlbase.h>
 
 #include <algorithm>
-#include <cctype>
 #include <cstdint>
 #include <filesystem>
 #include <fstream>
+#include <locale>
 #include <mutex>
 #include <sstream>
 
@@ -49,7 +49,7 @@ bool IsFile(const fs::path& path)
 
 std::string Capitals(std::string text)
 {
-    std::ranges::transform(text, text.begin(), [](unsigned char c) { return static_cast<char>(std::toupper(c)); });
+    std::ranges::transform(text, text.begin(), [](char c) { return std::toupper(c, std::locale::classic()); });
     return text;
 }
 

@@ -1,6 +1,7 @@
 #include "DvdDisc.h"
 
 #include "DvdStretches.h"
+#include "Windows/ThreadLocale.h"
 
 #include <KavoVideoDiscs.h>
 #include <dvdread/dvd_udf.h>
@@ -16,8 +17,16 @@ constexpr int MostSets = 99, MostAngles = 9;
 constexpr int UnitsToCheck = 4, MostTableSectors = 1 << 12;
 constexpr dvd_logger_cb Silence{[](void*, dvd_logger_level_t, const char*, va_list) {}};
 
+// The library finds its files in whatever case they are written.
+dvd_reader_t* OpenReader(const std::filesystem::path& path)
+{
+    const CPlainLocale locale;
+    return DVDOpen2(nullptr, &Silence, path.c_str());
+}
+
 std::vector<uint8_t> ReadTableFile(dvd_reader_t* reader, int set, dvd_read_domain_t copy)
 {
+    const CPlainLocale locale;
     const std::unique_ptr<dvd_file_t, decltype(&DVDCloseFile)> file(DVDOpenFile(reader, set, copy), DVDCloseFile);
     const ssize_t size = file ? std::min<ssize_t>(DVDFileSize(file.get()), MostTableSectors) * SectorSize : 0;
     std::vector<uint8_t> bytes(std::max<ssize_t>(size, 0));
@@ -86,7 +95,7 @@ std::filesystem::path FindInFolder(const std::filesystem::path& folder, const st
 {
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator(folder, error))
-        if (strcasecmp(entry.path().filename().c_str(), name.c_str()) == 0)
+        if (strcasecmp_l(entry.path().filename().c_str(), name.c_str(), GetPlainLocale()) == 0)
             return entry.path();
     return {};
 }
@@ -106,8 +115,7 @@ Ticks GetLength(const DvdCells& cells)
     return length;
 }
 
-DvdDisc::DvdDisc(const std::filesystem::path& path)
-    : m_path(path), m_reader(DVDOpen2(nullptr, &Silence, path.c_str()), DVDClose)
+DvdDisc::DvdDisc(const std::filesystem::path& path) : m_path(path), m_reader(OpenReader(path), DVDClose)
 {
     if (!m_reader)
         ThrowDamaged();

@@ -1,6 +1,7 @@
 // The component for Blu-rays.
 #include "BluRayDisc.h"
 #include "DiscItem.h"
+#include "Windows/ThreadLocale.h"
 
 #include <ClassTable.h>
 
@@ -20,7 +21,7 @@ public:
 
     void Open(const std::filesystem::path& path)
     {
-        m_path = strcasecmp(path.filename().c_str(), "BDMV") == 0 ? path.parent_path() : path;
+        m_path = strcasecmp_l(path.filename().c_str(), "BDMV", GetPlainLocale()) == 0 ? path.parent_path() : path;
         m_root = DiscItem::CreateRoot(L"BdItem.MetaData.");
         for (const Playlist& playlist : ReadPlaylists(m_path))
             AddTitle(playlist);

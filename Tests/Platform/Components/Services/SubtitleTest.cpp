@@ -1,8 +1,6 @@
-#include "Support/TempFolder.h"
+#include "Support/UserLocale.h"
 
 #include <KavoServices.h>
-
-#include <gtest/gtest.h>
 
 #include <filesystem>
 #include <memory>
@@ -99,6 +97,13 @@ TEST_F(Subtitles, ComeAsTextFromAllTextFormats)
     LONG count = 0;
     engine->GetTrackCount(&count);
     EXPECT_EQ(count, std::ssize(files));
+}
+
+TEST_F(Subtitles, TellTheirRateInEveryLocale)
+{
+    const UserLocale german("de_DE");
+    ASSERT_TRUE(Open(L"a.sub", "{1}{1}23.976\n{24}{48}one\n{72}{96}two\n"));
+    EXPECT_EQ(ReadAll(0), "1001+1001 one; 3003+1001 two; ");
 }
 
 // Files that look small, for they are packed or full of holes.

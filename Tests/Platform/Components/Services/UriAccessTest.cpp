@@ -3,7 +3,9 @@
 #include <KavoServices.h>
 #include <comutils.h>
 
+#include <atomic>
 #include <netinet/in.h>
+#include <optional>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
@@ -156,12 +158,11 @@ TEST(UriAccess, OpensEntriesOfFoldersAndVirtualFolders)
     EXPECT_FALSE(Open<IUnknown>(L"", KMDS_ACCESSOR_CREATE_STREAM));
 }
 
-// Sends the same file to whoever asks, always from its start.
+// Sends the same answer to whoever asks, always from its start.
 class SimpleServer
 {
 public:
-    explicit SimpleServer(std::string file, std::string status = "200 OK")
-        : m_file(std::move(file)), m_status(std::move(status))
+    explicit SimpleServer(std::string answer) : m_answer(std::move(answer))
     {
         sockaddr_in address{};
         address.sin_family = AF_INET;
@@ -177,11 +178,10 @@ public:
                 char request[4096];
                 if (recv(client, request, sizeof(request), 0) <= 0)
                     continue;
-                const std::string answer = "HTTP/1.0 " + m_status +
-                                           "\r\nContent-Length: " + std::to_string(m_file.size()) + "\r\n\r\n" + m_file;
-                for (size_t sent = 0; sent < answer.size();)
+                ++answers;
+                for (size_t sent = 0; sent < m_answer.size();)
                 {
-                    const ssize_t part = send(client, &answer[sent], answer.size() - sent, MSG_NOSIGNAL);
+                    const ssize_t part = send(client, &m_answer[sent], m_answer.size() - sent, MSG_NOSIGNAL);
                     if (part <= 0)
                         break;
                     sent += static_cast<size_t>(part);
@@ -197,9 +197,10 @@ public:
     }
 
     int port = 0;
+    std::atomic<int> answers = 0;
 
 private:
-    const std::string m_file, m_status;
+    const std::string m_answer;
     const int m_socket = socket(AF_INET, SOCK_STREAM, 0);
     std::thread m_thread;
 };
@@ -207,7 +208,7 @@ private:
 TEST(UriAccess, ReadsFilesOfServersAnywhere)
 {
     const std::string file = "start" + std::string(300000, '.') + "end";
-    const SimpleServer server(file);
+    const SimpleServer server("HTTP/1.0 200 OK\r\nContent-Length: " + std::to_string(file.size()) + "\r\n\r\n" + file);
     const std::wstring address = L"http://127.0.0.1:" + std::to_wstring(server.port) + L"/a.bin";
     const auto source = Open<IKMDSCreateStream>(address, KMDS_ACCESSOR_CREATE_STREAM);
     ASSERT_TRUE(source);
@@ -225,11 +226,47 @@ TEST(UriAccess, ReadsFilesOfServersAnywhere)
     EXPECT_FALSE(Open<IUnknown>(address, KMDS_ACCESSOR_GET_PARENT_INFO));
 }
 
+TEST(UriAccess, FetchesFilesWhoseSizeNobodyTells)
+{
+    const std::string chunked = "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n4\r\nstar\r\n";
+    const struct
+    {
+        std::string answer;
+        std::optional<std::string> file; // nothing: it can't be had
+    } cases[] = {
+        {"HTTP/1.0 200 OK\r\n\r\nstart", "start"},
+        {"HTTP/1.1 200 OK\r\nConnection: close\r\n\r\nstart", "start"},
+        {"HTTP/1.1 206 Partial Content\r\nContent-Range: bytes 0-4/*\r\n\r\nstart", "start"},
+        {chunked + "1\r\nt\r\n0\r\n\r\n", "start"},
+        {chunked + "9\r\nt", {}},
+        {chunked, {}},                                               // breaks off between two pieces
+        {"HTTP/1.0 200 OK\r\nicy-name: a station\r\n\r\nstart", {}}, // whose programme never ends
+    };
+    for (const auto& [answer, file] : cases)
+    {
+        SCOPED_TRACE(answer);
+        const SimpleServer server(answer);
+        const std::wstring address = L"http://127.0.0.1:" + std::to_wstring(server.port) + L"/a.bin";
+        const auto source = Open<IKMDSCreateStream>(address, KMDS_ACCESSOR_CREATE_STREAM);
+        CComPtr<IStream> stream;
+        EXPECT_EQ(SUCCEEDED(source->CreateStream(&stream)), file.has_value());
+        if (!stream)
+            continue;
+        EXPECT_EQ(ReadAll(stream), file);
+        const int answers = server.answers;
+        // Whoever else opens it while it is in use has the same.
+        EXPECT_EQ(Open<IKMDSCreateStream>(address, KMDS_ACCESSOR_CREATE_STREAM)->CreateStream(&stream), S_OK);
+        EXPECT_EQ(stream->Seek({-3}, STREAM_SEEK_END, nullptr), S_OK);
+        EXPECT_EQ(ReadAll(stream), "art");
+        EXPECT_EQ(server.answers, answers);
+    }
+}
+
 TEST(UriAccess, TellsWhatAServerAnswers)
 {
     for (const auto& [status, result] : {std::pair{"404 Not Found", 0x80190194}, {"403 Forbidden", 0x80190193}})
     {
-        const SimpleServer server("", status);
+        const SimpleServer server(std::string("HTTP/1.0 ") + status + "\r\nContent-Length: 0\r\n\r\n");
         const auto source = Open<IKMDSCreateStream>(L"http://127.0.0.1:" + std::to_wstring(server.port) + L"/a.bin",
                                                     KMDS_ACCESSOR_CREATE_STREAM);
         ASSERT_TRUE(source);

@@ -98,7 +98,7 @@ Recoder::Recoder(const CopySettings& settings) : m_settings(settings)
     m_decoder->flags |= AV_CODEC_FLAG_LOW_DELAY; // each picture comes at once, so in the order of storing
     m_decoder->max_pixels = 2 * MostPixels;      // it counts padding
     m_decoder->thread_count = GetThreadCount(settings);
-    Media::Check(avcodec_open2(m_decoder.get(), codec, nullptr));
+    Media::Check(Media::OpenCodec(m_decoder.get(), codec));
 }
 
 // In the order of storing; none unless all are sound.
@@ -154,7 +154,7 @@ void Recoder::OpenEncoder(const Format& format)
     Media::Dictionary options;
     options.Set("noise_reduction", Modes[m_settings.aecMode].noiseReduction);
     options.Set("sc_threshold", 1'000'000'000);
-    Media::Check(avcodec_open2(m_encoder.get(), codec, &options));
+    Media::Check(Media::OpenCodec(m_encoder.get(), codec, &options));
 }
 
 int Recoder::Quantise(double quantiser)
