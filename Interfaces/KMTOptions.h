@@ -186,6 +186,7 @@ struct IKMTranscoderOptionAudioOnly : IUnknown
     virtual HRESULT SetAudioOnly(VARIANT_BOOL audioOnly) = 0;
 };
 
+// The timeline transcoder's SetAutoRotation replaces that of its items at each start.
 struct IKMTranscoderOptionAutoRotation : IUnknown
 {
     static constexpr IID iid = "{BD2BD4C3-AD1E-4EDA-9FD3-191027442868}"_guid;

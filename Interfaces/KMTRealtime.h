@@ -95,7 +95,7 @@ struct IKMRTTTranscoderRegistry : IUnknown
     virtual HRESULT CreateObjectInfo(BSTR uri, IKMDSCreateStream* pCreateStream, IKMDSObjectMetaData* pMetaData,
                                      BSTR mediaType, LONG flags, IKMRTTObjectInfo** ppObjectInfo) = 0;
     // pTimeline: a timeline with pictures, or an IStream with a saved one. A width or height of 0 in the profile
-    // becomes the timeline's.
+    // becomes the timeline's, for FLV both.
     virtual HRESULT CreateObjectInfoFromTimeline(IUnknown* pTimeline, BSTR effectsBasePath,
                                                  IKMTranscoderProfile* pProfile, IKMRTTObjectInfo** ppObjectInfo) = 0;
     // E_FAIL when no transcoder takes the two. Names of sound want a source of sound, names of films one of pictures.

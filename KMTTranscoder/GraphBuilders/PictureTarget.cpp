@@ -34,7 +34,7 @@ Aspect GetCroppedAspect(const PictureShape& source, const CropMargins& margins)
 std::vector<Aspect> GetPossibleAspects(const CProfileWrapper& profileWrapper, const PictureShape& target)
 {
     const Aspect squarePixels{target.width, target.height};
-    if (profileWrapper.GetTargetFormat().hasSquarePixels || profileWrapper.GetRealtimeFormat().hasSquarePixels)
+    if (profileWrapper.HasSquarePixels())
         return {squarePixels};
     if (!profileWrapper.IsMpegVideo())
         return {};
@@ -97,5 +97,11 @@ HRESULT GetPictureTarget(CProfileWrapper& profileWrapper, IKMTranscoderOptions* 
     target.aspectX = aspect.x;
     target.aspectY = aspect.y;
     return S_OK;
+}
+
+PictureShape GetPossibleShape(const CProfileWrapper& profileWrapper, const PictureShape& shape)
+{
+    const Aspect aspect = FindNearest(GetPossibleAspects(profileWrapper, shape), {shape.aspectX, shape.aspectY});
+    return {shape.width, shape.height, aspect.x, aspect.y};
 }
 } // namespace GraphBuilders

@@ -25,4 +25,7 @@ RECT GetCropRectangle(const CropMargins& margins, LONG width, LONG height, KaFra
 // size, so the client's stays open for the next file; only a realtime profile, which is its session's own, is changed.
 HRESULT GetPictureTarget(CProfileWrapper& profileWrapper, IKMTranscoderOptions* pOptions, const PictureShape& source,
                          PictureShape& target);
+
+// With the nearest display aspect that the target's stream can tell a player.
+PictureShape GetPossibleShape(const CProfileWrapper& profileWrapper, const PictureShape& shape);
 } // namespace GraphBuilders

@@ -108,6 +108,11 @@ bool CProfileWrapper::IsMpegVideo() const
     return GetTargetFormat().isMpegVideo || GetRealtimeFormat().isMpegVideo;
 }
 
+bool CProfileWrapper::HasSquarePixels() const
+{
+    return GetTargetFormat().hasSquarePixels || GetRealtimeFormat().hasSquarePixels;
+}
+
 // The typed profile of WMA leaves the pictures to its encoder, which takes none.
 bool CProfileWrapper::IsAudioOnlyProfile() const
 {

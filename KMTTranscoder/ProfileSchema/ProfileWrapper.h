@@ -51,8 +51,9 @@ public:
     bool IsKdProfile() const;
     bool IsRealtimeProfile() const;
     bool IsAudioOnlyProfile() const;
-    bool IsMpegVideo() const; // MPEG-1 or MPEG-2 pictures
-    bool GetTtsMode() const;  // of a typed profile's transport stream
+    bool IsMpegVideo() const;     // MPEG-1 or MPEG-2 pictures
+    bool HasSquarePixels() const; // players of the format know no other
+    bool GetTtsMode() const;      // of a typed profile's transport stream
     HRESULT GetSignalType(CComBSTR& signalType) const;
     HRESULT GetSignalType(CComBSTR& signalType, KaDeinterlaceMethod& deinterlaceMethod) const;
 

@@ -422,6 +422,8 @@ HRESULT CProfileWrapper::SetResolutionFromTimeline(IKaTimeline* pTimeline)
         KM_TRY(pGroup->get_OutputFormat(&format));
         if (format.kind != KaTimelineGroup_Video)
             continue;
+        if (HasSquarePixels() && (!GetWidth() || !GetHeight())) // one side alone would change the shape
+            return FitSize(format.width, format.height);
         double excess = 1; // sound formats have no size
         if (m_pGenericProfile && !GetWidth() && !GetHeight() &&
             SUCCEEDED(FitSize(format.width, format.height, &excess)))

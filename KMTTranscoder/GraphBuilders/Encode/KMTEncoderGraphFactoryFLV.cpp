@@ -97,7 +97,7 @@ HRESULT BuildFlvEncoderGraph(IGraphBuilder* pGraph, PinList& videoPinList, PinLi
     return pWriter.CopyTo(ppSinkFilter);
 }
 
-// A size with a 0 in it becomes the source's.
+// A size with a 0 in it becomes the source's, or smaller in the same shape.
 HRESULT FillInResolution(IKMRTTObjectInfo* pObjectInfo, IKMTranscoderProfile* pProfile)
 {
     const CComQIPtr<IKMTranscoderProfileFLV> pFlv(pProfile);
@@ -115,8 +115,7 @@ HRESULT FillInResolution(IKMRTTObjectInfo* pObjectInfo, IKMTranscoderProfile* pP
         return S_OK;
     KM_TRY(FindPictureStream(pMetaData, &pStream));
     std::tie(width, height) = CKMCFPropertyAccessor(pStream).GetDimension(L"KMDS.MetaData.Resolution");
-    KM_TRY(pFlv->SetResolutionX(width));
-    return pFlv->SetResolutionY(height);
+    return CProfileWrapper(pProfile).FitSize(width, height);
 }
 
 class CKMTEncoderGraphFactoryFLV : public CKMTEncoderGraphFactoryBase

@@ -21,13 +21,18 @@ using KMRuntimeLogger::Location;
 
 namespace
 {
-// The renderer of MP4 files and their family does all of it itself, and a timeline delivers finished pictures.
-bool NeedsPictureStages(const CProfileWrapper& profileWrapper, IKMRTTObjectInfo* pObjectInfo)
+bool IsTimeline(IKMRTTObjectInfo* pObjectInfo)
 {
     LONG flags = 0;
     if (pObjectInfo)
         pObjectInfo->get_SourceFlags(&flags);
-    return !profileWrapper.IsKdProfile() && flags != SourceFlagTimeline;
+    return flags == SourceFlagTimeline;
+}
+
+// The renderer of MP4 files and their family does all of it itself, and a timeline delivers finished pictures.
+bool NeedsPictureStages(const CProfileWrapper& profileWrapper, IKMRTTObjectInfo* pObjectInfo)
+{
+    return !profileWrapper.IsKdProfile() && !IsTimeline(pObjectInfo);
 }
 
 // By which method pictures lose their fields, before anything else is done to them; none: they keep them.
@@ -158,6 +163,12 @@ public:
                                  CProfileWrapper& profileWrapper, IGraphBuilder* pGraph, PinList& videoPinList,
                                  PinList&) override
     {
+        if (IsTimeline(pObjectInfo))
+        {
+            for (CComPtr<IPin>& pPin : videoPinList)
+                KM_TRY(FitTimeline(profileWrapper, pGraph, pPin));
+            return S_FALSE;
+        }
         if (!NeedsPictureStages(profileWrapper, pObjectInfo))
             return S_FALSE;
         if (!pGraph)
@@ -178,6 +189,25 @@ public:
     }
 
 private:
+    // Its pictures have the profile's size, but the project's shape: where the target can't tell players that shape,
+    // they get bars. A shape that the profile names is the encoder's business.
+    static HRESULT FitTimeline(CProfileWrapper& profileWrapper, IGraphBuilder* pGraph, CComPtr<IPin>& pPin)
+    {
+        LONG x = 0, y = 0;
+        PictureShape shape;
+        profileWrapper.GetAspectRatio(&x, &y);
+        if ((x > 0 && y > 0) || FAILED(DirectShowHelper::GetVideoFormatProperties(pPin, shape.width, shape.height,
+                                                                                  shape.aspectX, shape.aspectY)))
+            return S_OK;
+        const PictureShape target = GetPossibleShape(profileWrapper, shape);
+        if (LONGLONG(target.aspectX) * shape.aspectY == LONGLONG(target.aspectY) * shape.aspectX)
+            return S_OK;
+        const KaFramePlacement placement =
+            profileWrapper.IsMpegVideo() ? KaPlacement_Letterbox : profileWrapper.GetFramePlacement();
+        const CComPtr<IPin> pTimelinePin = std::exchange(pPin, nullptr);
+        return InsertResizer(profileWrapper, target, placement, pGraph, pTimelinePin, &pPin);
+    }
+
     HRESULT CreateVideoFilterChain(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
                                    CProfileWrapper& profileWrapper, IGraphBuilder* pGraph, IPin* pVideoPin,
                                    IPin** ppOutputPin)
@@ -276,9 +306,14 @@ private:
     {
         PictureShape target;
         KM_TRY(GetPictureTarget(profileWrapper, pOptions, GetSource(), target));
+        return InsertResizer(profileWrapper, target, profileWrapper.GetFramePlacement(), pGraph, pPin, ppOutputPin);
+    }
+    static HRESULT InsertResizer(const CProfileWrapper& profileWrapper, const PictureShape& target,
+                                 KaFramePlacement eKAFramePlacement, IGraphBuilder* pGraph, IPin* pPin,
+                                 IPin** ppOutputPin)
+    {
         const auto [lTargetWidth, lTargetHeight, lTargetDarX, lTargetDarY] = target;
         const KaResizeMethod eKAResizeMethod = profileWrapper.GetResizeMethod();
-        const KaFramePlacement eKAFramePlacement = profileWrapper.GetFramePlacement();
         return Insert<IKaResize>(ResizeStage, pGraph, pPin, ppOutputPin, [&](IKaResize* pResize) {
             return KM_CALL(pResize->SetTarget(lTargetWidth, lTargetHeight, lTargetDarX, lTargetDarY, eKAResizeMethod,
                                               eKAFramePlacement));

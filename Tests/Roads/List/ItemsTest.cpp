@@ -151,6 +151,26 @@ TEST_F(ListItems, ASoundKeepsItsLanguage)
         EXPECT_NE(AskAbout(Out(name), "stream_tags=language").find("ita"), std::string::npos) << name;
 }
 
+// Flash players know square pixels only.
+TEST_F(ListItems, FlashFilmsKeepTheirShape)
+{
+    ASSERT_EQ(Add(folder.Make("huge.mkv", "-f lavfi -i color=white:s=4096x1024:d=0.2 -c:v mpeg4")), S_OK);
+    AddProject(VideoGroup({{MakeClip("film.mkv"), 1, 1.2}}));
+    for (const LONG side : {0, 96})
+    {
+        const CComQIPtr<IKMTranscoderProfileFLV> profile(SetTyped(side ? 1 : 0, KMT_PROFILETYPE_VIDEO_FLV));
+        profile->SetResolutionX(side);
+        profile->SetResolutionY(side);
+    }
+    RunAllItems();
+    const Picture huge = Film(Out("huge.flv")).pictures.at(0), edited = Film(Out("Timeline 0.flv")).pictures.at(0);
+    EXPECT_EQ(std::pair(huge.width, huge.height), std::pair(2048, 512));
+    EXPECT_GT(huge.At(0.5, 0.02)[1], 200);
+    EXPECT_EQ(std::pair(edited.width, edited.height), std::pair(96, 96));
+    EXPECT_LT(edited.At(0.1, 0.15)[1], 30) << "the bar above";
+    EXPECT_GT(edited.At(0.1, 0.7)[1], 150) << "green beside the circle";
+}
+
 TEST_F(ListItems, TypedSettingsAndTwoPassesReachTheFile)
 {
     const std::string clip = MakeClip("film.mkv");

@@ -224,8 +224,8 @@ TEST_F(Rendering, BecomesMpegWithBurntInSubtitles)
     const auto at = [&](size_t i) { return static_cast<uint8_t>(header.at(i)); };
     EXPECT_NEAR((at(8) << 10 | at(9) << 2 | at(10) >> 6) * 400, 270'000, 400);
 
-    // Discs have sizes of their own.
-    for (const char* name : {"dvd.mpg", "vcd.mpg"})
+    // Discs have sizes and shapes of their own.
+    for (const auto& [name, aspect] : {std::pair("dvd.mpg", 16 / 9.), std::pair("vcd.mpg", 4 / 3.)})
     {
         SCOPED_TRACE(name);
         const Film disc(Out(name));
@@ -233,6 +233,8 @@ TEST_F(Rendering, BecomesMpegWithBurntInSubtitles)
         const Picture& picture = disc.pictures[0];
         EXPECT_EQ(picture.width, 352);
         EXPECT_EQ(picture.height, 288);
+        EXPECT_NEAR(disc.aspect, aspect, 0.02);
+        EXPECT_EQ(picture.At(0.5, 0.95)[1] < 30, aspect < 1.5) << "a bar";
     }
 }
 
