@@ -313,7 +313,7 @@ TEST(DiscRanges, GetBurntSubtitlesAtTheirTimes)
         {
             SCOPED_TRACE(disc + " " + Utf8FromWide(type));
             DiscClient client{disc};
-            ASSERT_EQ(client.Configure({0}, type, L"film", {}, 2, 4), S_OK);
+            ASSERT_EQ(client.Configure({0}, type, L"film", {}, 2.04, 4.04), S_OK);
             client.Use({0});
             const auto option = client.Option<IKMTranscoderOptionSubtitle>(KMT_OPTION_SUBTITLE, {0});
             EXPECT_EQ(option->AddSubtitleFile(box, 0, 0, 0, 0, 0), S_OK);
@@ -325,7 +325,7 @@ TEST(DiscRanges, GetBurntSubtitlesAtTheirTimes)
             for (size_t i = 0; i < film.pictures.size(); ++i)
             {
                 const auto [red, green, blue] = film.pictures[i].At(132 / 720., 108 / 576.);
-                EXPECT_EQ(red > 150 && green > 150 && blue < 110, i >= 20 && i < 45) << i;
+                EXPECT_EQ(red > 150 && green > 150 && blue < 110, i >= 19 && i < 45) << i;
             }
         }
 }
