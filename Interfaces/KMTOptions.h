@@ -317,7 +317,7 @@ struct IKMTranscoderOptionChapters : IUnknown
 // Subtitle files are burnt into the picture when the option is enabled; subtitle streams are always added to the
 // source. An index behind the last entry gives S_FALSE and writes nothing. Begin, end and delay are milliseconds.
 // Zeros take the whole file as it stands: from its start to its end, at its own frame rate.
-// Into a timeline they are burnt only for KavoDigital and MPEG profiles.
+// Into a timeline they are burnt only for KavoDigital and MPEG profiles. Discs and lists leave out subtitle streams.
 struct IKMTranscoderOptionSubtitle : IUnknown
 {
     static constexpr IID iid = "{F9951F54-05E9-414D-A12D-8E898C731AEB}"_guid;

@@ -56,6 +56,7 @@ struct KM4FRemuxTrack
     KM4FTrackInfo info;
     const KM4FCopiedCodec* codec = nullptr;
     KM4FAc3Config syncframe;
+    uint32_t usualDuration = 0; // of a sample
     int64_t origin = 0;         // where the time line of the movie has a sample with decoding time and offset 0
     int64_t start = 0;          // of what the source shows, there
     std::optional<int64_t> end; // the same
@@ -76,6 +77,7 @@ struct KM4FRemuxTrack
     std::optional<int64_t> partEnd; // where it ends
 
     bool IsVideo() const { return codec->role == KM4FCopiedRole::Video; }
+    bool IsAudio() const { return codec->role == KM4FCopiedRole::Audio; }
     bool HasNext() const { return cursor.sampleNumber <= cursor.sampleCount; }
     int64_t ToNs(int64_t ticks) const { return RescaleSigned(ticks, info.timescale, kNanoseconds); }
     int64_t FromNs(int64_t ns) const { return RescaleSigned(ns, kNanoseconds, info.timescale); }
@@ -91,6 +93,12 @@ struct KM4FRemuxTrack
     }
     // Nothing is seen before it is decoded.
     bool MayShowBefore(int64_t ns) const { return HasNext() && ToNs(origin + static_cast<int64_t>(cursor.time)) < ns; }
+
+    // Sound that seems to last much longer than usual stands before a pause.
+    uint32_t SoundDuration(uint32_t duration) const
+    {
+        return usualDuration && duration / 2 > usualDuration ? usualDuration : duration;
+    }
 
     // Describes the sample at the cursor.
     KM4FError Look()
@@ -172,7 +180,7 @@ private:
 
     KM4FError StartPart(int64_t startTime);
     KM4FError AddPartTrack(KM4FRemuxTrack& track);
-    void PlaceOnTimeLine(const KM4FRemuxTrack& track);
+    void PlaceOnTimeLine(const KM4FRemuxTrack& track, std::optional<int64_t> cut);
     KM4FError FinishPart(std::optional<int64_t> endTime);
     KM4FError PlanPart();
 
@@ -234,6 +242,18 @@ static ptrdiff_t CountShownHeads(KM4FMovie* film)
         count += !isParent("free") && !isParent("skip") && MayBeShown(std::span(at, after));
     }
     return count;
+}
+
+// Of the samples, half are shorter or like this one.
+static uint32_t MedianDuration(std::vector<KM4FRun> runs)
+{
+    std::ranges::sort(runs, {}, &KM4FRun::value);
+    uint64_t count = 0, passed = 0;
+    for (const KM4FRun& run : runs)
+        count += run.sampleCount;
+    const auto middle =
+        std::ranges::find_if(runs, [&](const KM4FRun& run) { return (passed += run.sampleCount) > count / 2; });
+    return middle == runs.end() ? 0 : middle->value;
 }
 
 KM4FError KM4FRemuxContext::OpenSource(const void* inputPath)
@@ -312,6 +332,7 @@ KM4FError KM4FRemuxContext::AddSourceTrack(const KM4FTrackInfo& info)
     if (TotalSampleSize(info.track) > m_source->fileSize)
         return KM4F_Malformed; // samples on top of each other: a small file would fill the disk
     KM4F_TRY(DivideSoundChunks(info.track, kMostSoundFrames));
+    track.usualDuration = MedianDuration(tables.stts->entries);
     const std::optional<KM4FStretch> shown = FindShownStretch(info.track);
     if (!shown)
         return KM4F_Unsupported; // several pieces of the media would have to be put together
@@ -644,8 +665,10 @@ KM4FError KM4FRemuxContext::Queue(KM4FRemuxTrack& track)
     m_queue.push_back(
         {static_cast<uint32_t>(&track - m_tracks.data()), track.NextTime(), track.NextPresentation(), m_queuedBytes});
     m_queuedBytes += track.next.size;
-    // A subpicture lasts until the next one, which may be far away; the part does not.
-    const uint32_t duration = track.codec->role == KM4FCopiedRole::Subpicture ? 0 : track.next.duration;
+    // Subpictures, and stills beside the film, last until the next one, which may be far away; the part does not.
+    const uint32_t duration = track.IsAudio()        ? track.SoundDuration(track.next.duration)
+                              : &track == Pictures() ? track.next.duration
+                                                     : 0;
     m_queuedEnd = std::max(m_queuedEnd, track.NextTime(duration));
     return track.Step();
 }
@@ -689,9 +712,7 @@ std::vector<uint32_t> KM4FRemuxContext::ChunkOrder(size_t count) const
     std::vector<uint32_t> order;
     std::vector<bool> isTaken(count);
     size_t audio = 0; // the first sound sample that is not taken
-    const auto isAudio = [this](const QueuedSample& sample) {
-        return m_tracks[sample.track].codec->role == KM4FCopiedRole::Audio;
-    };
+    const auto isAudio = [this](const QueuedSample& sample) { return m_tracks[sample.track].IsAudio(); };
     const int64_t lead = Pictures() ? kAudioLead : 0;
     for (size_t first = 0; first < count;)
     {
@@ -874,8 +895,9 @@ KM4FError KM4FRemuxContext::AddPartTrack(KM4FRemuxTrack& track)
     return KM4F_Ok;
 }
 
-// Shows the samples when the source does, and hides those that the part only has for others.
-void KM4FRemuxContext::PlaceOnTimeLine(const KM4FRemuxTrack& track)
+// Shows the samples when the source does, and hides those that the part only has for others. cut: where the source goes
+// on in another part, ns; what would still be seen then ends there.
+void KM4FRemuxContext::PlaceOnTimeLine(const KM4FRemuxTrack& track, std::optional<int64_t> cut)
 {
     const KM4FSampleTable& table = *SampleTable(track.partTrack);
     const KM4FCompositionSpan span = MeasureSamples(track.partTrack);
@@ -888,7 +910,11 @@ void KM4FRemuxContext::PlaceOnTimeLine(const KM4FRemuxTrack& track)
     int64_t start = std::max({first, track.start, track.partShown});
     if (start >= end)
         start = first; // else nothing would be left to show
-    for (const std::optional<int64_t>& limit : {track.end, track.partEnd})
+    std::optional<int64_t> last;
+    if (cut)
+        last = track.IsAudio() ? first + span.largest - span.smallest + track.SoundDuration(span.durationOfLargest)
+                               : track.FromNs(*cut);
+    for (const std::optional<int64_t>& limit : {track.end, track.partEnd, last})
         if (limit && *limit > start)
             end = std::min(end, *limit);
     // Rounded to the movie's clock so that the last sample is there to its end, and none that is hidden behind it.
@@ -915,7 +941,7 @@ KM4FError KM4FRemuxContext::FinishPart(std::optional<int64_t> endTime)
         track.partTrack->tkhd->flags = track.info.track->tkhd->flags;
         track.partTrack->tkhd->alternateGroup = track.info.track->tkhd->alternateGroup;
         if (track.hasPartSamples)
-            PlaceOnTimeLine(track);
+            PlaceOnTimeLine(track, endTime);
     }
     KM4F_TRY(ComputeDurations(*m_part, *m_part->root));
     if (!m_target.isReal)

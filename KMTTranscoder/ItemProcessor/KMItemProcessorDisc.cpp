@@ -117,7 +117,7 @@ HRESULT CKMItemProcessorDisc::BuildBehind(Pins& pins, const Location& location)
     const wchar_t* const mediaType = pins.video.empty()   ? L"CONTAINER.UNKNOWN{AUDIO.UNKNOWN}"
                                      : pins.audio.empty() ? L"CONTAINER.UNKNOWN{VIDEO.UNKNOWN}"
                                                           : L"CONTAINER.UNKNOWN{VIDEO.UNKNOWN,AUDIO.UNKNOWN}";
-    KM_TRY(m_pItemToTranscode->GetItemOptions(&pOptions));
+    KM_TRY(GetGraphOptions(&pOptions));
     KM_TRY(CreateObjectInfoFromSource(nullptr, nullptr, nullptr, mediaType, m_lSourceFlags, &pObjectInfo));
     KM_CHECK_CALL_AT(location, m_pGraphFactoryRegistry->AppendTransformGraph(pOptions, pObjectInfo, m_profileWrapper,
                                                                              m_pGraphBuilder, pins.video, pins.audio));

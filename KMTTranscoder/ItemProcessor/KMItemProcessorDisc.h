@@ -28,6 +28,11 @@ protected:
     virtual HRESULT DeleteSourceFilter() = 0;
     // Puts the filter's pins into the order that the nodes ask for, and names their languages.
     virtual HRESULT ArrangePins(Pins& pins) = 0;
+    // Those of the item, as what stands behind the source needs them.
+    virtual HRESULT GetGraphOptions(IKMTranscoderOptions** ppOptions)
+    {
+        return m_pItemToTranscode->GetItemOptions(ppOptions);
+    }
 
     static HRESULT GetOrder(CKMItemConfiguratorDisc* pItem, LONG* pOrder);
 

@@ -2,6 +2,9 @@
 // languages.
 #include "KMTTranscoder/ItemProcessor/KMItemProcessorDisc.h"
 
+#include "KMTTranscoder/Options/ListOptions.h"
+#include "Runtime/Foundation.h"
+
 #include <KavoFilters.h>
 
 #include <algorithm>
@@ -13,6 +16,22 @@ LONG ToMilliseconds(LONGLONG time)
 {
     return static_cast<LONG>(std::clamp<LONGLONG>(time / 10'000, INT32_MIN, INT32_MAX));
 }
+
+// An item's options with other subtitles.
+class COptionsWithSubtitles : public COptionObject<IKMTranscoderOptions>
+{
+public:
+    HRESULT GetCount(LONG* pCount) override { return m_pItemOptions->GetCount(pCount); }
+    HRESULT GetKey(LONG index, BSTR* pKey) override { return m_pItemOptions->GetKey(index, pKey); }
+    HRESULT GetOption(BSTR key, VARIANT* pValue) override
+    {
+        return pValue && IsEqualString(key, KMT_OPTION_SUBTITLE) ? CComVariant(m_pSubtitles.p).Detach(pValue)
+                                                                 : m_pItemOptions->GetOption(key, pValue);
+    }
+
+    CComPtr<IKMTranscoderOptions> m_pItemOptions;
+    CComPtr<IKMTranscoderOptionSubtitle> m_pSubtitles;
+};
 
 class CKMItemProcessorDvd : public CKMItemProcessorDisc
 {
@@ -48,16 +67,34 @@ protected:
         KM_TRY(GetPinLanguages(pins.audio, pins.audioLanguages));
         return GetPinLanguages(pins.subpicture, pins.subpictureLanguages);
     }
+    // The graph's time begins where the disc has cut the range, that of subtitle files with the item.
+    HRESULT GetGraphOptions(IKMTranscoderOptions** ppOptions) override
+    {
+        CComPtr<IKMTranscoderOptions> pItemOptions;
+        CComPtr<IKMTranscoderOptionSubtitle> pItemSubtitles;
+        CComPtr<CComObject<COptionSubtitle>> pSubtitles;
+        CComPtr<CComObject<COptionsWithSubtitles>> pOptions;
+        KM_TRY(CKMItemProcessorDisc::GetGraphOptions(&pItemOptions));
+        if (m_lRangeStart <= 0 || FAILED(GetOptionById(pItemOptions, KMT_OPTION_SUBTITLE, &pItemSubtitles)))
+            return pItemOptions.CopyTo(ppOptions);
+        KM_TRY(CComUtils::CreateComObject(&pSubtitles));
+        KM_TRY(pSubtitles->TakeFiles(dynamic_cast<COptionSubtitle&>(*pItemSubtitles), m_lRangeStart));
+        KM_TRY(CComUtils::CreateComObject(&pOptions));
+        pOptions->m_pItemOptions = pItemOptions;
+        pOptions->m_pSubtitles = pSubtitles.p;
+        return pOptions.QueryInterface(ppOptions);
+    }
 
 private:
     HRESULT ApplyRangeToDiscItem()
     {
         const ItemRange range = GetItemRange(m_pItemToTranscode);
+        m_lRangeStart = ToMilliseconds(range.begin);
         CComPtr<IVideoDiscItem> pItem;
         CComPtr<IVideoDvdItemRange> pRange;
         KM_TRY(m_pItem->GetDiscItem(&pItem));
         KM_TRY(pItem.QueryInterface(&pRange));
-        KM_TRY(pRange->SetRangeStart(ToMilliseconds(range.begin)));
+        KM_TRY(pRange->SetRangeStart(m_lRangeStart));
         return pRange->SetRangeEnd(ToMilliseconds(range.end));
     }
     static HRESULT OrderPinsBySetOrder(PinList& pins, const DiscNodes& items)
@@ -83,6 +120,8 @@ private:
         }
         return S_OK;
     }
+
+    LONG m_lRangeStart = 0; // milliseconds
 };
 } // namespace
 

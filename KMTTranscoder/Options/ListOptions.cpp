@@ -141,6 +141,27 @@ try
 }
 KM_END_METHOD
 
+HRESULT COptionSubtitle::TakeFiles(const COptionSubtitle& other, LONG start)
+try
+{
+    const ObjectLock lock(&other);
+    m_enabled = other.m_enabled;
+    m_fontName = other.m_fontName;
+    m_fontColor = other.m_fontColor;
+    m_fontSize = other.m_fontSize;
+    for (File file : other.m_files)
+    {
+        if (file.timeEnd > 0 && file.timeEnd <= start)
+            continue;
+        file.timeBegin = std::max<LONGLONG>(0, file.timeBegin - start);
+        file.timeEnd = std::max<LONGLONG>(0, file.timeEnd - start); // 0 stays open
+        file.timeDelay = static_cast<LONG>(std::max<LONGLONG>(INT32_MIN, LONGLONG{file.timeDelay} - start));
+        m_files.push_back(std::move(file));
+    }
+    return S_OK;
+}
+KM_END_METHOD
+
 HRESULT COptionSubtitle::GetSubtitleFileCount(LONG* pCount)
 {
     const ObjectLock lock(this);

@@ -54,6 +54,9 @@ public:
     HRESULT SetSubtitleInt64(LONGLONG value) override;
     HRESULT GetSubtitleInt64(LONGLONG* pValue) override { return Get(m_int64, pValue); }
 
+    // Makes this option burn what the other one does, for a source that begins so many milliseconds later.
+    HRESULT TakeFiles(const COptionSubtitle& other, LONG start);
+
 private:
     struct File
     {

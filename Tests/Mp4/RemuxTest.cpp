@@ -688,6 +688,51 @@ TEST(Mp4Split, SubpicturesWaitForTheirTime)
     EXPECT_EQ(samples[1].data, "second");
 }
 
+// Sound that pauses, subpictures and stills beside the film last until their next sample, which may be far away.
+TEST(Mp4Split, PartsEndWhereTheyAreCut)
+{
+    Split split;
+    MoviePtr movie = CreateMovie(NewMovieParams(split, "source"));
+    const KM4FTrackParams video = AvcParams(), audio = AacParams();
+    KM4FTrackParams subpicture;
+    subpicture.codecId = KM4FCodecSubpicture;
+    subpicture.width = 320;
+    subpicture.height = 240;
+    subpicture.timescale = 90000;
+    std::vector<uint32_t> ids;
+    for (const KM4FTrackParams& params : {video, audio, subpicture, video})
+        ids.push_back(KM4F_AddTrack(movie.get(), &params));
+    const auto writeSound = [&](uint32_t first, uint32_t end) {
+        for (uint32_t i = first; i < end; ++i)
+            Write(movie, ids[1], "sound", i * 1024, i + 1 == end && !first ? 8 * 48000 : 1024);
+    };
+    for (uint32_t picture = 0; picture < 12 * 25; ++picture)
+        Write(movie, ids[0], "picture", picture * 512, 512, 0, picture % 25 == 0);
+    writeSound(0, 94);    // two seconds
+    writeSound(469, 563); // from ten seconds on
+    Write(movie, ids[2], "subpicture", 90000, 10 * 90000);
+    for (const uint32_t second : {0, 8})
+        Write(movie, ids[3], "still", second * 12800, 8 * 12800);
+    movie.reset();
+    split.limits = {4100};
+    ASSERT_EQ(split.Run("source"), KM4F_Ok);
+    ASSERT_EQ(split.parts.size(), 3u);
+    size_t sounds = 0;
+    for (const char* const name : {"part0", "part1", "part2"})
+    {
+        movie = OpenMovie(split, name);
+        sounds += ReadAll(movie.get(), ids[1]).size();
+        if (name != split.parts.back())
+        {
+            EXPECT_EQ(movie->root->moov->mvhd->duration, 4000u) << name;
+        }
+    }
+    EXPECT_EQ(sounds, 188u);
+    movie = OpenMovie(split, "part0");
+    EXPECT_NEAR(static_cast<double>(FirstMediaEdit(KM4F_FindTrack(movie->root.get(), ids[1]))->segmentDuration), 2005,
+                1);
+}
+
 TEST(Mp4Split, ChaptersGoWhereTheyStart)
 {
     Split split;

@@ -3,6 +3,7 @@
 
 #include "Interfaces/KMTVideoDiscs.h"
 #include "Support/PackTimes.h"
+#include "Support/PictureSubtitles.h"
 
 namespace
 {
@@ -300,6 +301,33 @@ TEST(DvdSubtitle, HasItsTimePlaceAndColour)
         for (const int shift : {0, 8, 16, 24})
             EXPECT_NEAR(box.color >> shift & 0xFF, 0xFFE08020 >> shift & 0xFF, 6);
     }
+}
+
+// Their times are those of the whole title, whoever cuts the range: a box in the second second, and from 2.8 to 3.8.
+TEST(DiscRanges, GetBurntSubtitlesAtTheirTimes)
+{
+    const MediaFolder folder;
+    const CComBSTR box(WideFromUtf8(MakeBoxSubtitles(folder)));
+    for (const std::string disc : {"pal", "bluray"})
+        for (const wchar_t* const type : {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, KMT_PROFILETYPE_VIDEO_MPEG})
+        {
+            SCOPED_TRACE(disc + " " + Utf8FromWide(type));
+            DiscClient client{disc};
+            ASSERT_EQ(client.Configure({0}, type, L"film", {}, 2.04, 4.04), S_OK);
+            client.Use({0});
+            const auto option = client.Option<IKMTranscoderOptionSubtitle>(KMT_OPTION_SUBTITLE, {0});
+            EXPECT_EQ(option->AddSubtitleFile(box, 0, 0, 0, 0, 0), S_OK);
+            EXPECT_EQ(option->AddSubtitleFile(box, 0, 1900, 1000, 0, 0), S_OK); // over before the range
+            EXPECT_EQ(option->SetSubtitleEnabled(VARIANT_TRUE), S_OK);
+            ASSERT_EQ(client.Run(), Finished);
+            const Film film(std::filesystem::directory_iterator(client.out.Path())->path());
+            ASSERT_EQ(film.pictures.size(), 50u);
+            for (size_t i = 0; i < film.pictures.size(); ++i)
+            {
+                const auto [red, green, blue] = film.pictures[i].At(132 / 720., 108 / 576.);
+                EXPECT_EQ(red > 150 && green > 150 && blue < 110, i >= 19 && i < 45) << i;
+            }
+        }
 }
 
 TEST(SharedDisc, GivesEachTranscoderItsOwnTitle)
