@@ -33,6 +33,11 @@ Settings RankValues(const std::wstring& name, Settings values, double wanted)
     return values;
 }
 
+double ReadNumber(IKMTranscoderProfileGeneric* profile, const std::wstring& name)
+{
+    return std::wcstod(ReadProperty(profile, name).c_str(), nullptr);
+}
+
 // Null: the choices don't go with each other, or with the settings.
 ProfilePtr TryChoices(const ProfileMaker& make, const Settings& choices, const Settings& settings)
 try
@@ -46,20 +51,18 @@ catch (const Failure&)
     return nullptr;
 }
 
-// Takes one of each list; the earlier lists matter more.
-ProfilePtr FindBest(const ProfileMaker& make, const std::vector<Settings>& lists, const Settings& settings,
-                    Settings chosen = {})
+// Takes the first one that goes with what was chosen before it, and with the settings. There may be none.
+void Choose(const ProfileMaker& make, const std::vector<Settings>& choices, const Settings& settings, Settings& chosen)
 {
-    if (chosen.size() == lists.size())
-        return TryChoices(make, chosen, settings);
-    for (const std::wstring& choice : lists[chosen.size()])
+    for (const Settings& choice : choices)
     {
         Settings more = chosen;
-        more.push_back(choice);
-        if (const ProfilePtr profile = FindBest(make, lists, settings, std::move(more)))
-            return profile;
+        more.insert(more.end(), choice.begin(), choice.end());
+        if (!TryChoices(make, more, settings))
+            continue;
+        chosen = std::move(more);
+        return;
     }
-    return nullptr;
 }
 
 // A variable bitrate leaves none to choose: who names one means a constant one, or with two passes an average one.
@@ -80,26 +83,10 @@ void RestoreBitrate(IKMTranscoderProfileGeneric* profile, LONGLONG ofStereo)
 {
     const auto sound = GetSound(profile);
     const LONGLONG wanted = ofStereo * std::max<LONGLONG>(2, GetNumber(sound, KMTAudioProperty::Channels)) / 2;
-    const Settings ranked = RankValues(KMTAudioProperty::Bitrate, GetAllowedValues(sound, KMTAudioProperty::Bitrate, true),
-                                       static_cast<double>(wanted));
+    const Settings ranked = RankValues(
+        KMTAudioProperty::Bitrate, GetAllowedValues(profile, KMTAudioProperty::Bitrate, true), static_cast<double>(wanted));
     if (wanted > 0 && !ranked.empty())
         SetProperty(profile, ranked.front());
-}
-
-// Discs have few rates. Empty when there is nothing to choose.
-Settings ChooseFrameRate(const ProfileMaker& make, IKMTranscoderProfileGeneric* usual, const Settings& settings)
-{
-    const std::wstring name = KMTVideoProperty::FrameRate;
-    CComPtr<IKMProfilePropertyContainer> picture;
-    if (FindSetting(settings, name) || FAILED(usual->GetVideoStreamProperties(0, &picture)) || !picture)
-        return {};
-    const double rate = std::wcstod(ReadProperty(usual, name).c_str(), nullptr);
-    for (const std::wstring& choice : RankValues(name, GetAllowedValues(picture, name), rate))
-    {
-        if (TryChoices(make, {choice}, settings))
-            return {choice};
-    }
-    return {};
 }
 
 // Without the ways of coding that a codec has: "Encoding.Audio.Aac" of "Encoding.Audio.Aac.LowComplexity".
@@ -111,50 +98,58 @@ std::wstring GetCodec(const std::wstring& encoding)
 
 ProfilePtr MakeNearestProfile(const ProfileMaker& make, const SourceFacts& source, const Settings& wanted)
 {
-    const ProfilePtr plain = make({});
-    const auto usual = GetSound(plain);
-    const Settings settings = WithBitrateMode(usual, wanted);
-    const Settings frameRate = ChooseFrameRate(make, plain, settings);
-    ProfilePtr profile = frameRate.empty() ? make(settings) : TryChoices(make, frameRate, settings);
-    std::vector<Settings> lists;
-    if (!frameRate.empty())
-        lists.push_back(frameRate);
-    for (const auto& [name, ofSource] : {std::pair<std::wstring, LONG>{KMTAudioProperty::Channels, source.channels},
-                                         {KMTAudioProperty::SampleRate, source.sampleRate},
-                                         {KMTAudioProperty::BitsPerSample, source.bitsPerSample}})
+    const ProfilePtr usual = make({});
+    const auto sound = GetSound(usual);
+    const Settings settings = WithBitrateMode(sound, wanted);
+    // What is chosen earlier matters more. First comes what all else depends on.
+    Settings chosen;
+    for (const wchar_t* const name : {KMTGeneralProperty::KDProfileType, KMTVideoProperty::Encoding})
     {
-        const bool canChoose = !GetAllowedValues(GetSound(profile), name, true).empty(); // not where sound is copied
-        if (!FindSetting(settings, name) && ofSource > 0 && canChoose)
-            lists.push_back(RankValues(name, GetAllowedValues(usual, name), ofSource));
+        if (const std::wstring* const setting = FindSetting(settings, name))
+            chosen.push_back(*setting);
     }
-    const std::wstring name = KMTAudioProperty::Encoding, encoding = ReadProperty(plain, name);
-    const auto findWith = [&](const Settings& encodings) {
-        std::vector<Settings> all = lists;
-        if (!encodings.empty())
-            all.push_back(encodings);
-        const ProfilePtr found = FindBest(make, all, settings);
-        if (found)
-            profile = found;
-        return found != nullptr;
-    };
-    if (FindSetting(settings, name))
-        findWith({});
-    else
-    {
-        // This way of coding, the usual one in films, has no high bitrates for two channels.
-        const bool needsOther =
-            FindSetting(settings, KMTAudioProperty::Bitrate) && encoding == KMTAudioEncoding::AacHighEfficiency;
-        findWith(needsOther ? Settings{name + L"=" + encoding, name + L"=" + KMTAudioEncoding::AacLowComplexity}
-                            : Settings{});
-        if (GetCodec(ReadProperty(profile, name)) != GetCodec(encoding))
+    // besides: ways to make it possible.
+    const auto choose = [&](const std::wstring& name, double value, const Settings& besides = {}) {
+        const std::wstring* const setting = FindSetting(settings, name);
+        std::vector<Settings> choices;
+        for (const std::wstring& choice :
+             setting ? Settings{*setting} : RankValues(name, GetAllowedValues(usual, name), value))
         {
-            for (const std::wstring& other : GetAllowedValues(usual, name)) // by name: AC-3 before PCM
-                if (findWith({name + L"=" + other}))
-                    break;
+            for (const std::wstring& beside : besides)
+                choices.push_back({choice, beside});
+            if (besides.empty())
+                choices.push_back({choice});
         }
+        if (setting || value > 0)
+            Choose(make, choices, settings, chosen);
+    };
+    choose(KMTVideoProperty::FrameRate, ReadNumber(usual, KMTVideoProperty::FrameRate));
+
+    const std::wstring encoding = std::wstring(KMTAudioProperty::Encoding) + L"=",
+                       usualOne = ReadProperty(usual, KMTAudioProperty::Encoding);
+    Settings ways;
+    if (!FindSetting(settings, KMTAudioProperty::Encoding))
+    {
+        const ProfilePtr profile = TryChoices(make, chosen, settings);
+        if (profile && GetCodec(ReadProperty(profile, KMTAudioProperty::Encoding)) != GetCodec(usualOne))
+        {
+            std::vector<Settings> choices{{encoding + usualOne}};
+            for (const std::wstring& other : GetAllowedValues(usual, KMTAudioProperty::Encoding))
+                choices.push_back({encoding + other}); // by name: AC-3 before PCM
+            Choose(make, choices, settings, chosen);
+        }
+        // This way of coding, the usual one in films, has no high bitrates for two channels.
+        else if (FindSetting(settings, KMTAudioProperty::Bitrate) && usualOne == KMTAudioEncoding::AacHighEfficiency)
+            ways = {encoding + usualOne, encoding + KMTAudioEncoding::AacLowComplexity};
     }
+    choose(KMTAudioProperty::Channels, source.channels, ways);
+    choose(KMTAudioProperty::SampleRate, source.sampleRate);
+    choose(KMTAudioProperty::BitsPerSample, source.bitsPerSample);
+
+    chosen.insert(chosen.end(), settings.begin(), settings.end());
+    const ProfilePtr profile = make(chosen); // tells what is wrong with the settings
     if (!FindSetting(settings, KMTAudioProperty::Bitrate))
-        RestoreBitrate(profile, GetNumber(usual, KMTAudioProperty::Bitrate));
+        RestoreBitrate(profile, GetNumber(sound, KMTAudioProperty::Bitrate));
     return profile;
 }
 
@@ -163,8 +158,10 @@ std::wstring GetSideEffects(IKMTranscoderProfileGeneric* usual, IKMTranscoderPro
 {
     const bool hasSide =
         FindSetting(settings, KMTVideoProperty::Width) || FindSetting(settings, KMTVideoProperty::Height);
-    const double channels[] = {std::wcstod(ReadProperty(usual, KMTAudioProperty::Channels).c_str(), nullptr),
-                               std::wcstod(ReadProperty(profile, KMTAudioProperty::Channels).c_str(), nullptr)};
+    // Fewer channels need less.
+    const bool hasBitrate =
+        ReadNumber(profile, KMTAudioProperty::Bitrate) * ReadNumber(usual, KMTAudioProperty::Channels) >=
+        ReadNumber(usual, KMTAudioProperty::Bitrate) * ReadNumber(profile, KMTAudioProperty::Channels);
     std::wstring effects;
     for (const std::wstring name :
          {KMTVideoProperty::Encoding, KMTVideoProperty::FrameRate, KMTVideoProperty::Width, KMTVideoProperty::Height,
@@ -175,11 +172,8 @@ std::wstring GetSideEffects(IKMTranscoderProfileGeneric* usual, IKMTranscoderPro
         const auto isOpen = [](const std::wstring& value) { return value.empty() || value == L"0"; };
         const bool isSide = name == KMTVideoProperty::Width || name == KMTVideoProperty::Height;
         if (FindSetting(settings, name) || isOpen(before) || isOpen(after) || GetCodec(before) == GetCodec(after) ||
-            (isSide && hasSide)) // the other side follows
-            continue;
-        // Fewer channels need less.
-        if (name == KMTAudioProperty::Bitrate && std::wcstod(after.c_str(), nullptr) * channels[0] >=
-                                                     std::wcstod(before.c_str(), nullptr) * channels[1])
+            (isSide && hasSide) || // the other side follows
+            (name == KMTAudioProperty::Bitrate && hasBitrate))
             continue;
         effects += (effects.empty() ? L"" : L", ") + name + L"=" + after;
     }

@@ -124,7 +124,7 @@ void SetMissingSide(IKMTranscoderProfileGeneric* profile, const SourceFacts& sou
     const double wanted = hasWidth ? side / source.aspect : side * source.aspect;
     const std::wstring missing = hasWidth ? KMTVideoProperty::Height : KMTVideoProperty::Width;
     std::vector<LONGLONG> allowed;
-    for (const std::wstring& value : GetAllowedValues(picture, missing, true))
+    for (const std::wstring& value : GetAllowedValues(profile, missing, true))
     {
         if (const LONGLONG number = std::wcstoll(value.c_str(), nullptr, 10); number > 0)
             allowed.push_back(number);

@@ -290,10 +290,13 @@ LONGLONG GetLargestNumber(IKMProfilePropertyContainer* section, const std::wstri
     return values && SUCCEEDED(values->GetMaximum(&largest)) ? Number(largest) : 0;
 }
 
-std::vector<std::wstring> GetAllowedValues(IKMProfilePropertyContainer* section, const std::wstring& name,
+std::vector<std::wstring> GetAllowedValues(IKMTranscoderProfileGeneric* profile, const std::wstring& name,
                                            bool besideOtherSettings)
 {
     std::vector<std::wstring> texts;
+    const auto section = FindSection(profile, name);
+    if (!section)
+        return texts;
     for (const CComVariant& value : GetList(GetRestriction(section, CComBSTR(name), besideOtherSettings)))
         texts.push_back(Text(value));
     return texts;
