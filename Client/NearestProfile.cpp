@@ -65,16 +65,20 @@ void Choose(const ProfileMaker& make, const std::vector<Settings>& choices, cons
     }
 }
 
-// A variable bitrate leaves none to choose: who names one means a constant one, or with two passes an average one.
+// A variable bitrate leaves none to choose: who names one means a constant one, or with two passes an average one. The
+// mode comes first, for the bitrate depends on it.
 Settings WithBitrateMode(IKMProfilePropertyContainer* sound, Settings settings)
 {
+    const std::wstring name = KMTAudioProperty::BitrateMode;
     VARIANT_BOOL hasModes = VARIANT_FALSE;
-    if (!FindSetting(settings, KMTAudioProperty::Bitrate) || FindSetting(settings, KMTAudioProperty::BitrateMode) ||
-        FAILED(sound->HasProperty(CComBSTR(KMTAudioProperty::BitrateMode), &hasModes)) || !hasModes)
+    if (!FindSetting(settings, KMTAudioProperty::Bitrate) || FAILED(sound->HasProperty(CComBSTR(name), &hasModes)) ||
+        !hasModes)
         return settings;
+    const std::wstring* const mode = FindSetting(settings, name);
     const std::wstring* const passes = FindSetting(settings, KMTAudioProperty::EncodingPass);
-    const wchar_t* const mode = passes && passes->ends_with(L"=2") ? KMTBitrateMode::Average : KMTBitrateMode::Constant;
-    settings.insert(settings.begin(), std::wstring(KMTAudioProperty::BitrateMode) + L"=" + mode);
+    const bool hasTwoPasses = passes && passes->ends_with(L"=2");
+    settings.insert(settings.begin(),
+                    mode ? *mode : name + L"=" + (hasTwoPasses ? KMTBitrateMode::Average : KMTBitrateMode::Constant));
     return settings;
 }
 
