@@ -87,8 +87,9 @@ void RestoreBitrate(IKMTranscoderProfileGeneric* profile, LONGLONG ofStereo)
 {
     const auto sound = GetSound(profile);
     const LONGLONG wanted = ofStereo * std::max<LONGLONG>(2, GetNumber(sound, KMTAudioProperty::Channels)) / 2;
-    const Settings ranked = RankValues(
-        KMTAudioProperty::Bitrate, GetAllowedValues(profile, KMTAudioProperty::Bitrate, true), static_cast<double>(wanted));
+    const Settings ranked =
+        RankValues(KMTAudioProperty::Bitrate, GetAllowedValues(profile, KMTAudioProperty::Bitrate, true),
+                   static_cast<double>(wanted));
     if (wanted > 0 && !ranked.empty())
         SetProperty(profile, ranked.front());
 }
