@@ -1,8 +1,8 @@
 #include "OutputFormats.h"
 
 #include "Failure.h"
+#include "NearestProfile.h"
 #include "Properties.h"
-#include "SoundFormat.h"
 
 #include <KMTProfileProperties.h>
 #include <KMTTranscoders.h>
@@ -123,8 +123,12 @@ void SetMissingSide(IKMTranscoderProfileGeneric* profile, const SourceFacts& sou
         return;
     const double wanted = hasWidth ? side / source.aspect : side * source.aspect;
     const std::wstring missing = hasWidth ? KMTVideoProperty::Height : KMTVideoProperty::Width;
-    std::vector<LONGLONG> allowed = GetAllowedNumbers(picture, missing, true);
-    std::erase(allowed, 0);
+    std::vector<LONGLONG> allowed;
+    for (const std::wstring& value : GetAllowedValues(profile, missing, true))
+    {
+        if (const LONGLONG number = std::wcstoll(value.c_str(), nullptr, 10); number > 0)
+            allowed.push_back(number);
+    }
     const LONGLONG even = std::max(2LL, 2 * std::llround(wanted / 2));
     if (const LONGLONG largest = GetLargestNumber(picture, missing); allowed.empty() && even > largest)
     {
@@ -177,20 +181,22 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output,
 CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const Arguments& arguments, const SourceFacts& source)
 {
     const ProfileMaker make = [&](const auto& settings) { return MakeProfileWith(arguments.output, source, settings); };
+    const CComPtr<IKMTranscoderProfileGeneric> usual = make({});
     CComPtr<IKMProfilePropertyContainer> picture;
-    make({})->GetVideoStreamProperties(0, &picture);
+    usual->GetVideoStreamProperties(0, &picture);
     if (!picture || MustLeaveOutPictures(arguments))
-        return MakeProfileLikeSource(make, source, arguments.settings);
+        return MakeNearestProfile(make, source, arguments.settings);
     const OutputType& type = FindOutputType(arguments.output);
-    if (!type.encoderProfile) // for discs, or Windows Media: two channels
-        return make(arguments.settings);
+    const LONG sampleRate = std::stoi(ReadProperty(usual, KMTAudioProperty::SampleRate));
     std::map<LONG, CComPtr<IKMTranscoderProfileGeneric>> made;
     const auto makeFor = [&](LONG channels) {
-        if (type.codecs[1]) // more channels would bring another codec
+        if (!type.encoderProfile) // for discs, or Windows Media
+            channels = 2;
+        else if (type.codecs[1]) // more channels would bring another codec
             channels = std::min<LONG>(channels, 2);
         auto& profile = made[channels];
         if (!profile)
-            profile = MakeProfileLikeSource(make, {.channels = channels}, arguments.settings);
+            profile = MakeNearestProfile(make, {.channels = channels, .sampleRate = sampleRate}, arguments.settings);
         return profile;
     };
     const CComPtr<IKMTranscoderProfileGeneric> profile = makeFor(source.channels);
@@ -200,6 +206,13 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const Arguments& arguments, con
     for (size_t i = 1; i < count; ++i) // without one of its own, a track has the first one's format
         AddSound(profile, makeFor(source.channelsOfTracks[i]));
     return profile;
+}
+
+std::wstring GetSideEffects(const Arguments& arguments, const SourceFacts& source, IKMTranscoderProfileGeneric* profile)
+{
+    if (arguments.settings.empty())
+        return {};
+    return GetSideEffects(MakeProfile({.output = arguments.output}, source), profile, arguments.settings);
 }
 
 std::wstring GetKnownExtensions()

@@ -290,11 +290,14 @@ LONGLONG GetLargestNumber(IKMProfilePropertyContainer* section, const std::wstri
     return values && SUCCEEDED(values->GetMaximum(&largest)) ? Number(largest) : 0;
 }
 
-std::vector<LONGLONG> GetAllowedNumbers(IKMProfilePropertyContainer* section, const std::wstring& name,
-                                        bool besideOtherSettings)
+std::vector<std::wstring> GetAllowedValues(IKMTranscoderProfileGeneric* profile, const std::wstring& name,
+                                           bool besideOtherSettings)
 {
-    std::vector<LONGLONG> numbers;
+    std::vector<std::wstring> texts;
+    const auto section = FindSection(profile, name);
+    if (!section)
+        return texts;
     for (const CComVariant& value : GetList(GetRestriction(section, CComBSTR(name), besideOtherSettings)))
-        numbers.push_back(Number(value));
-    return numbers;
+        texts.push_back(Text(value));
+    return texts;
 }

@@ -22,6 +22,6 @@ const std::wstring* FindSetting(const std::vector<std::wstring>& settings, const
 LONGLONG GetNumber(IKMProfilePropertyContainer* section, const std::wstring& name);
 // Of a range, beside the other settings; 0 where there is none.
 LONGLONG GetLargestNumber(IKMProfilePropertyContainer* section, const std::wstring& name);
-// Empty where they aren't a list.
-std::vector<LONGLONG> GetAllowedNumbers(IKMProfilePropertyContainer* section, const std::wstring& name,
-                                        bool besideOtherSettings = false);
+// As texts, by size or name; empty where there is no list.
+std::vector<std::wstring> GetAllowedValues(IKMTranscoderProfileGeneric* profile, const std::wstring& name,
+                                           bool besideOtherSettings = false);

@@ -286,6 +286,9 @@ void Transcode(const Arguments& arguments)
                               code == KMT_Error_Mp3HDFormatLimit;
         throw Failure{(ofTarget ? arguments.output : arguments.input) + L": " + ErrorText(code)};
     }
+    if (const std::wstring effects = GetSideEffects(arguments, facts, profile); !effects.empty())
+        std::fprintf(stderr, "%s: the settings also bring %s\n", Utf8FromWide(arguments.input).c_str(),
+                     Utf8FromWide(effects).c_str());
     if (isTimeline)
         return;
     const SourceFacts target = ReadSourceFacts(output.Text());

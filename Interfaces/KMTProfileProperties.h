@@ -1,10 +1,15 @@
 // The names of the properties of generic profiles. Which ones a profile has depends on its type: its containers list
 // them.
+//
+// A value changes others that don't go with it, so the order counts. A new MP4 profile has HE-AAC, whose stereo ends at
+// 128 kbit/s: Bitrate=192000 alone gives six channels. Set the sound's Encoding before its Bitrate, and for M4A
+// BitrateMode.
 #pragma once
 
 namespace KMTGeneralProperty
 {
 inline constexpr wchar_t KDProfileType[] = L"KMT.GeneralProperty.KDProfileType";
+// Two passes want BitrateMode.Average and a Bitrate. With BitrateMode.Variable the quality counts, and there is one.
 inline constexpr wchar_t EncodingPass[] = L"KMT.GeneralProperty.EncodingPass";
 inline constexpr wchar_t HardwareAcceleration[] = L"KMT.GeneralProperty.HardwareAcceleration";
 inline constexpr wchar_t FourCC[] = L"KMT.GeneralProperty.FourCC";
@@ -34,12 +39,15 @@ inline constexpr wchar_t KeepMenus[] = L"KMT.GeneralProperty.KeepMenus";
 } // namespace KMTGeneralProperty
 
 // Bitrates are bits a second, sizes pixels, lengths of groups pictures. The defaults are those of a new profile.
+//   Bitrate          MPEG lowers an average one to 0.75 bit a pixel; BitrateMode.Constant keeps it.
 //   EncodingQuality  From 0 to 1, the best and largest; 0.6 in MP4 and its family, which have six steps, else 1. It
 //                    counts with BitrateMode.Variable, with which only MP4's family begins. In MPEG it is how long
 //                    motion is looked for, at the same size.
+//   Width, Height    0: as the source. In WMV, MPEG, FLV and photos one 0 leaves the whole size open: set both.
 //   AspectRatioX, AspectRatioY
 //                    The shape of the whole picture, such as 16 and 9, into which FramePlacement fits the source: first
-//                    with black bars. 0, the default: the source's shape.
+//                    with black bars. 0 and 0, the default: the source's shape before it is cropped; -1 and -1: the
+//                    one after it, which MP4 and its family always take.
 //   Contrast, Luminance, Saturation
 //                    From -256, the least, to 256; 0, the default: as the source.
 //   DenoiseStrength  From 0 to 100, the most; up to 50, the default, it does nothing.

@@ -243,6 +243,8 @@ struct IKMTranscoderProfileWave : IKMTranscoderProfile
     virtual HRESULT SetBitsPerSample(LONG value) = 0;
 };
 
+// New typed profiles of films have 25 pictures a second; SetFrameRate(0) keeps the source's. 50 become 60, and in MP4
+// and its family 24 become 25.
 struct IKMTranscoderProfileFLV : IKMTranscoderProfile
 {
     static constexpr IID iid = "{9113726E-2C11-45AE-A5CD-79FB73E9558E}"_guid;

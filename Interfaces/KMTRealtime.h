@@ -7,6 +7,9 @@
 // extension's DeinterlaceFlag is "None" (at first: "Always"), they keep their fields in MPEG-2, and in AVC, where no
 // player is told.
 //
+// Films above 2048 pixels are limited side by side, and the pixel's shape makes up for it: 4K becomes 2048 x 2048. Set
+// both sides for square pixels.
+//
 // Live television: describe it with SourceFlagTvStream, a media type and metadata that have a "VIDEO" stream, and set
 // the extension KMT_OBJECTINFOEXTENSION_CREATETVSERVERSTREAM to an IKMRTTObjectInfoExtensionCreateTvStream. That makes
 // an IKMTvStream for each session. Such a session has no duration and can't be moved.

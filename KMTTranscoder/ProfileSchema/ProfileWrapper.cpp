@@ -173,6 +173,9 @@ LONG CProfileWrapper::GetEncodingPass() const
         if (ReadField(m_pTypedProfile.p, &mode, &IKMTranscoderProfileKavoDigital::GetRateControl) != S_FALSE)
             return IsEqualString(mode, L"2_pass") ? 2 : 1;
     }
+    // Two passes spread a bitrate over the film. Where the quality counts, there is none, whatever the profile holds.
+    else if (IsEqualString(ReadText(*this, KMTVideoProperty::BitrateMode, 0), KMTBitrateMode::Variable))
+        return 1;
     // Generic AAC profiles keep their passes under another name, with the sound: they always run one.
     return ReadValue<LONG>(*this, KMTGeneralProperty::EncodingPass, 0, 1,
                            &IKMTranscoderProfileWindowsMedia::GetEncodingPass,

@@ -337,6 +337,9 @@ TEST(ProfileWrapper, ReadsGenericProfilesOfTheKavoDigitalEncoder)
     EXPECT_EQ(profile.GetVideoBitrateMode(), 2);
     Set(profile, KMTGeneralProperty::EncodingPass, L"2");
     EXPECT_EQ(profile.GetVideoBitrateMode(), 3);
+    Set(profile, KMTVideoProperty::BitrateMode, L"BitrateMode.Variable");
+    EXPECT_EQ(profile.GetVideoBitrateMode(), 1); // the quality counts, which needs one pass
+    EXPECT_EQ(profile.GetEncodingPass(), 1);
     EXPECT_EQ(profile.FitResolutionToSource(725, 407), S_OK);
     EXPECT_EQ(std::pair(profile.GetWidth(), profile.GetHeight()), std::pair(724, 406));
 }

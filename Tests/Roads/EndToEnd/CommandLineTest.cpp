@@ -43,7 +43,8 @@ TEST_F(CommandLine, KeepsTheSoundOfTheSourceUnlessItIsSet)
         {"fine.flac", "a.mp3", "48000,1,128000"},
         {"speech.wav", "a.wav", "22050,1,352800"},
         {"speech.wav", "b.mp3", "16000,1,32000"},
-        {"--set KMT.AudioProperty.Bitrate=192000 speech.wav", "c.mp3", "32000,1,192000"},
+        {"--set KMT.AudioProperty.Bitrate=192000 speech.wav", "c.mp3", "32000,1,192000",
+         "speech.wav: the settings also bring KMT.AudioProperty.SampleRate=32000\n"},
         {"surround.ac3", "a.ogg", "48000,4,256000"},
         {"surround.ac3", "c.flac", "48000,2,16", "surround.ac3: 4 channels become 2\n"},
         {"finest.flac", "d.flac", "96000,1,24", "finest.flac: 192000 Hz become 96000\n"},
@@ -152,6 +153,33 @@ TEST_F(CommandLine, KeepsWhatAFilmHasUnlessItIsSet)
         const std::string size = ask("stream=width,height -select_streams v:0");
         EXPECT_TRUE(size.starts_with(row.picture)) << target << size;
         EXPECT_TRUE(ask("stream=channels -select_streams a:0").starts_with(row.channels)) << target;
+    }
+}
+
+TEST_F(CommandLine, ChangesNothingUnsetThatCanStay)
+{
+    folder.Make("film.mkv", "-f lavfi -i testsrc2=s=320x180:d=0.5 -f lavfi -i sine=d=0.5:r=48000 -ac 2");
+    const struct
+    {
+        const char *settings, *target, *sound, *rate, *effects;
+    } cases[] = {
+        {"KMT.VideoProperty.FrameRate=29.97", "a.mpg", "ac3,48000,2", "30000/1001",
+         "KMT.AudioProperty.Encoding=Encoding.Audio.Ac3"},
+        {"KMT.VideoProperty.MaxGopSize=15", "b.m2ts", "ac3,48000,2", "30000/1001",
+         "KMT.VideoProperty.FrameRate=29.97, KMT.VideoProperty.Height=480"},
+        {"KMT.AudioProperty.Encoding=Encoding.Audio.Mp3", "c.flv", "mp3,44100,2", "25/1",
+         "KMT.AudioProperty.SampleRate=44100"},
+        {"KMT.AudioProperty.Channels=1", "d.wmv", "wmav2,44100,1,160000", "25/1", ""},
+    };
+    for (const auto& row : cases)
+    {
+        const std::string effects = row.effects, target = row.target;
+        EXPECT_EQ(Run(std::string("--set ") + row.settings + " film.mkv " + target),
+                  (effects.empty() ? "" : "film.mkv: the settings also bring " + effects + "\n") + Success);
+        const std::string sound = AskAbout(folder.Path(target), "stream=codec_name,sample_rate,channels,bit_rate "
+                                                                "-select_streams a:0");
+        EXPECT_TRUE(sound.starts_with(row.sound)) << sound;
+        EXPECT_TRUE(AskAbout(folder.Path(target), "stream=r_frame_rate -select_streams v:0").starts_with(row.rate));
     }
 }
 

@@ -1,0 +1,186 @@
+#include "NearestProfile.h"
+
+#include "Failure.h"
+#include "Properties.h"
+
+#include <KMTProfileProperties.h>
+#include <KMTProfileValues.h>
+
+#include <algorithm>
+#include <cwchar>
+
+namespace
+{
+using Settings = std::vector<std::wstring>;
+using ProfilePtr = CComPtr<IKMTranscoderProfileGeneric>;
+
+CComPtr<IKMProfilePropertyContainer> GetSound(IKMTranscoderProfileGeneric* profile)
+{
+    CComPtr<IKMProfilePropertyContainer> sound;
+    Check(profile->GetAudioStreamProperties(0, &sound), L"the format has no sound");
+    return sound;
+}
+
+// Settings for the values of a list, the best one first: more than is wanted loses nothing, less does.
+Settings RankValues(const std::wstring& name, Settings values, double wanted)
+{
+    std::ranges::stable_sort(values, {}, [&](const std::wstring& text) {
+        const double value = std::wcstod(text.c_str(), nullptr);
+        return std::pair(value < wanted, std::abs(value - wanted));
+    });
+    for (std::wstring& value : values)
+        value.insert(0, name + L"=");
+    return values;
+}
+
+double ReadNumber(IKMTranscoderProfileGeneric* profile, const std::wstring& name)
+{
+    return std::wcstod(ReadProperty(profile, name).c_str(), nullptr);
+}
+
+// Null: the choices don't go with each other, or with the settings.
+ProfilePtr TryChoices(const ProfileMaker& make, const Settings& choices, const Settings& settings)
+try
+{
+    Settings all = choices;
+    all.insert(all.end(), settings.begin(), settings.end());
+    return make(all);
+}
+catch (const Failure&)
+{
+    return nullptr;
+}
+
+// Takes the first one that goes with what was chosen before it, and with the settings. There may be none.
+void Choose(const ProfileMaker& make, const std::vector<Settings>& choices, const Settings& settings, Settings& chosen)
+{
+    for (const Settings& choice : choices)
+    {
+        Settings more = chosen;
+        more.insert(more.end(), choice.begin(), choice.end());
+        if (!TryChoices(make, more, settings))
+            continue;
+        chosen = std::move(more);
+        return;
+    }
+}
+
+// A variable bitrate leaves none to choose: who names one means a constant one, or with two passes an average one. The
+// mode comes first, for the bitrate depends on it.
+Settings WithBitrateMode(IKMProfilePropertyContainer* sound, Settings settings)
+{
+    const std::wstring name = KMTAudioProperty::BitrateMode;
+    VARIANT_BOOL hasModes = VARIANT_FALSE;
+    if (!FindSetting(settings, KMTAudioProperty::Bitrate) || FAILED(sound->HasProperty(CComBSTR(name), &hasModes)) ||
+        !hasModes)
+        return settings;
+    const std::wstring* const mode = FindSetting(settings, name);
+    const std::wstring* const passes = FindSetting(settings, KMTAudioProperty::EncodingPass);
+    const bool hasTwoPasses = passes && passes->ends_with(L"=2");
+    settings.insert(settings.begin(),
+                    mode ? *mode : name + L"=" + (hasTwoPasses ? KMTBitrateMode::Average : KMTBitrateMode::Constant));
+    return settings;
+}
+
+// Where a new profile's bitrate doesn't go with the sound, the profile falls to the lowest one that does.
+void RestoreBitrate(IKMTranscoderProfileGeneric* profile, LONGLONG ofStereo)
+{
+    const auto sound = GetSound(profile);
+    const LONGLONG wanted = ofStereo * std::max<LONGLONG>(2, GetNumber(sound, KMTAudioProperty::Channels)) / 2;
+    const Settings ranked =
+        RankValues(KMTAudioProperty::Bitrate, GetAllowedValues(profile, KMTAudioProperty::Bitrate, true),
+                   static_cast<double>(wanted));
+    if (wanted > 0 && !ranked.empty())
+        SetProperty(profile, ranked.front());
+}
+
+// Without the ways of coding that a codec has: "Encoding.Audio.Aac" of "Encoding.Audio.Aac.LowComplexity".
+std::wstring GetCodec(const std::wstring& encoding)
+{
+    return encoding.substr(0, encoding.find(L'.', std::wstring_view(L"Encoding.Audio.").size()));
+}
+} // namespace
+
+ProfilePtr MakeNearestProfile(const ProfileMaker& make, const SourceFacts& source, const Settings& wanted)
+{
+    const ProfilePtr usual = make({});
+    const auto sound = GetSound(usual);
+    const Settings settings = WithBitrateMode(sound, wanted);
+    // What is chosen earlier matters more. First comes what all else depends on.
+    Settings chosen;
+    for (const wchar_t* const name : {KMTGeneralProperty::KDProfileType, KMTVideoProperty::Encoding})
+    {
+        if (const std::wstring* const setting = FindSetting(settings, name))
+            chosen.push_back(*setting);
+    }
+    // besides: ways to make it possible.
+    const auto choose = [&](const std::wstring& name, double value, const Settings& besides = {}) {
+        const std::wstring* const setting = FindSetting(settings, name);
+        std::vector<Settings> choices;
+        for (const std::wstring& choice :
+             setting ? Settings{*setting} : RankValues(name, GetAllowedValues(usual, name), value))
+        {
+            for (const std::wstring& beside : besides)
+                choices.push_back({choice, beside});
+            if (besides.empty())
+                choices.push_back({choice});
+        }
+        if (setting || value > 0)
+            Choose(make, choices, settings, chosen);
+    };
+    choose(KMTVideoProperty::FrameRate, ReadNumber(usual, KMTVideoProperty::FrameRate));
+
+    const std::wstring encoding = std::wstring(KMTAudioProperty::Encoding) + L"=",
+                       usualOne = ReadProperty(usual, KMTAudioProperty::Encoding);
+    Settings ways;
+    if (!FindSetting(settings, KMTAudioProperty::Encoding))
+    {
+        const ProfilePtr profile = TryChoices(make, chosen, settings);
+        if (profile && GetCodec(ReadProperty(profile, KMTAudioProperty::Encoding)) != GetCodec(usualOne))
+        {
+            std::vector<Settings> choices{{encoding + usualOne}};
+            for (const std::wstring& other : GetAllowedValues(usual, KMTAudioProperty::Encoding))
+                choices.push_back({encoding + other}); // by name: AC-3 before PCM
+            Choose(make, choices, settings, chosen);
+        }
+        // This way of coding, the usual one in films, has no high bitrates for two channels.
+        else if (FindSetting(settings, KMTAudioProperty::Bitrate) && usualOne == KMTAudioEncoding::AacHighEfficiency)
+            ways = {encoding + usualOne, encoding + KMTAudioEncoding::AacLowComplexity};
+    }
+    choose(KMTAudioProperty::Channels, source.channels, ways);
+    choose(KMTAudioProperty::SampleRate, source.sampleRate);
+    choose(KMTAudioProperty::BitsPerSample, source.bitsPerSample);
+
+    chosen.insert(chosen.end(), settings.begin(), settings.end());
+    const ProfilePtr profile = make(chosen); // tells what is wrong with the settings
+    if (!FindSetting(settings, KMTAudioProperty::Bitrate))
+        RestoreBitrate(profile, GetNumber(sound, KMTAudioProperty::Bitrate));
+    return profile;
+}
+
+std::wstring GetSideEffects(IKMTranscoderProfileGeneric* usual, IKMTranscoderProfileGeneric* profile,
+                            const Settings& settings)
+{
+    const bool hasSide =
+        FindSetting(settings, KMTVideoProperty::Width) || FindSetting(settings, KMTVideoProperty::Height);
+    // Fewer channels need less.
+    const bool hasBitrate =
+        ReadNumber(profile, KMTAudioProperty::Bitrate) * ReadNumber(usual, KMTAudioProperty::Channels) >=
+        ReadNumber(usual, KMTAudioProperty::Bitrate) * ReadNumber(profile, KMTAudioProperty::Channels);
+    std::wstring effects;
+    for (const std::wstring name :
+         {KMTVideoProperty::Encoding, KMTVideoProperty::FrameRate, KMTVideoProperty::Width, KMTVideoProperty::Height,
+          KMTAudioProperty::Encoding, KMTAudioProperty::Channels, KMTAudioProperty::SampleRate,
+          KMTAudioProperty::BitsPerSample, KMTAudioProperty::Bitrate})
+    {
+        const std::wstring before = ReadProperty(usual, name), after = ReadProperty(profile, name);
+        const auto isOpen = [](const std::wstring& value) { return value.empty() || value == L"0"; };
+        const bool isSide = name == KMTVideoProperty::Width || name == KMTVideoProperty::Height;
+        if (FindSetting(settings, name) || isOpen(before) || isOpen(after) || GetCodec(before) == GetCodec(after) ||
+            (isSide && hasSide) || // the other side follows
+            (name == KMTAudioProperty::Bitrate && hasBitrate))
+            continue;
+        effects += (effects.empty() ? L"" : L", ") + name + L"=" + after;
+    }
+    return effects;
+}
