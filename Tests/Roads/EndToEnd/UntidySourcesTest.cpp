@@ -398,7 +398,7 @@ TEST_F(UntidySources, HaveThePicturesThatLieFarBehindTheirSound)
 {
     const std::string film = folder.Make("film.mkv", "-f lavfi -i testsrc2=s=64x48:r=25:d=5 -f lavfi -i sine=d=120");
     EXPECT_EQ(Film(ToFilm(film)).pictures.size(), 125u);
-    EXPECT_EQ(Film(ToFilm(film, 50, 70)).pictures.size(), 3u) << "the last one is seen there, though players wait";
+    EXPECT_EQ(Film(ToFilm(film, 50, 70)).pictures.size(), 1u) << "the last one is still seen there";
 
     const std::string slides =
         folder.Make("slides.mkv", "-f lavfi -i testsrc2=s=64x48:r=1/20:d=120 -f lavfi -i sine=d=120");
