@@ -11,7 +11,6 @@ namespace
 constexpr REFERENCE_TIME LeastShake = 20'000; // what containers that count in milliseconds make of an even rate
 constexpr int ShakenFor = 100;
 constexpr double AlmostOne = 0.9; // place: where a picture is missing, its place stays one of the picture before it
-constexpr REFERENCE_TIME LongStill = 10'000'000; // isn't kept until the next picture comes
 } // namespace
 
 EvenPictures::EvenPictures(AVRational rate, REFERENCE_TIME origin, AVRational sourceRate)
@@ -48,7 +47,7 @@ void EvenPictures::Put(FramePtr picture, AVRational timeBase, bool hasFields)
                          length = ToMediaTime(Duration(*picture), timeBase);
     m_until = FindPlace(start);
     m_next = std::move(picture);
-    m_nextUntil = length > LongStill ? ToPlace(start + length) : m_until;
+    m_nextUntil = length >= FilmPace::LongStand ? ToPlace(start + length) : m_until;
     m_nextHasFields = hasFields;
 }
 

@@ -1,7 +1,7 @@
 #include "FileMuxer.h"
 
 #include "Containers.h"
-#include "PictureEncoder.h"
+#include "FilmPace.h"
 #include "Windows/ThreadLocale.h"
 
 #include <algorithm>
@@ -248,8 +248,7 @@ void FileMuxer::SendFirstLater(AVPacket& packet, Track& track) const
     if (m_context->oformat->flags & AVFMT_TS_NEGATIVE || mostAhead <= 0 || packet.dts == AV_NOPTS_VALUE ||
         packet.dts >= 0)
         return;
-    constexpr AVRational SlowFilm{10, 1};
-    const AVRational rate = av_cmp_q(stream.avg_frame_rate, SlowFilm) > 0 ? stream.avg_frame_rate : SlowFilm;
+    const AVRational rate = FilmPace::GuessRate(stream.avg_frame_rate);
     const int ahead = std::max(0, mostAhead - track.early++);
     packet.dts = std::max(packet.dts, -av_rescale_q(ahead, av_inv_q(rate), stream.time_base));
 }
@@ -273,7 +272,7 @@ HRESULT FileMuxer::Write(int stream, PacketPtr packet, AVRational timeBase)
         m_end = std::max(m_end, end);
         const REFERENCE_TIME length = ToMediaTime(packet->duration, m_context->streams[stream]->time_base);
         const bool standsLong =
-            length >= LongStill && packet->dts >= packet->pts; // else others come that show before it
+            length >= FilmPace::LongStand && packet->dts >= packet->pts; // else others come that show before it
         m_tracks[static_cast<size_t>(stream)].until = standsLong ? end - LongestPreview : NoMediaTime;
     }
     if (m_tracks.size() < 2)

@@ -1,7 +1,7 @@
 // What a stream is, for connections and for the codec library.
 #pragma once
 
-#include "Media/LibrarySamples.h"
+#include "Media/FilmPace.h"
 
 // The library's description of a stream, as a value.
 class CStreamParameters
@@ -28,13 +28,11 @@ private:
 
 // A stream in both languages: the media type for connections, the parameters for the codec library. Decoded video is
 // AV_CODEC_ID_RAWVIDEO with its pixel format, decoded audio one of the PCM codecs.
-struct MediaStream
+struct MediaStream : FilmPace
 {
     CMediaType type;
     CStreamParameters parameters;
     AVRational timeBase = MediaTimeBase;
-    AVRational frameRate{0, 1};   // 0: unknown or changing
-    AVRational averageRate{0, 1}; // of a film whose pictures come unevenly
 };
 MediaStream StreamFromParameters(const AVCodecParameters& parameters, AVRational timeBase,
                                  AVRational frameRate = {0, 1});

@@ -292,8 +292,7 @@ PictureFormat GetPictureFormat(const MediaStream& stream)
     format.width = parameters.width;
     format.height = parameters.height;
     format.pixelAspect = OneIfNone(parameters.sample_aspect_ratio);
-    format.frameRate = stream.frameRate;
-    format.averageRate = stream.averageRate;
+    static_cast<FilmPace&>(format) = stream;
     format.timeBase = stream.timeBase;
     format.fieldOrder = parameters.field_order == AV_FIELD_UNKNOWN ? AV_FIELD_PROGRESSIVE : parameters.field_order;
     format.colors = {parameters.color_primaries, parameters.color_trc, parameters.color_space};
@@ -428,10 +427,7 @@ PictureChain::Graph PictureChain::Build(const PictureSteps& steps, const Picture
     const std::string text = Describe(steps, source);
     *result = source;
     if (steps.HasNewRate())
-    {
-        result->frameRate = steps.frameRate;
-        result->averageRate = {0, 1};
-    }
+        static_cast<FilmPace&>(*result) = {steps.frameRate};
     if (text.empty())
         return built;
     const CPlainLocale locale;
@@ -537,7 +533,7 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
                 for (Ready rest; Pull(&rest);)
                     m_ready.push_back(std::move(rest));
             }
-            m_source = {pixelFormat, frame->width, frame->height, aspect, m_sourceRate, timeBase};
+            m_source = {{m_sourceRate}, pixelFormat, frame->width, frame->height, aspect, timeBase};
             m_source.isFullRange = isFullRange;
             if (isInterlaced)
                 m_source.fieldOrder = IsInterlaced(*frame) && !IsTopFieldFirst(*frame) ? AV_FIELD_BB : AV_FIELD_TT;

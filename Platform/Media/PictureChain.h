@@ -31,17 +31,15 @@ struct PictureColors
     // Brighter than a usual screen can show: HLG or PQ.
     bool IsHdr() const { return transfer == AVCOL_TRC_ARIB_STD_B67 || transfer == AVCOL_TRC_SMPTE2084; }
 };
-struct PictureFormat
+struct PictureFormat : FilmPace
 {
     AVPixelFormat pixelFormat = AV_PIX_FMT_YUV420P;
     int width = 0, height = 0;
     AVRational pixelAspect{1, 1};
-    AVRational frameRate{0, 1}; // 0: unknown or changing
     AVRational timeBase = MediaTimeBase;
     AVFieldOrder fieldOrder = AV_FIELD_PROGRESSIVE;
     PictureColors colors;
-    bool isFullRange = false;     // planes that use all values, though their format doesn't say so
-    AVRational averageRate{0, 1}; // of a film whose pictures come unevenly
+    bool isFullRange = false; // planes that use all values, though their format doesn't say so
 
     bool HasFields() const { return fieldOrder != AV_FIELD_PROGRESSIVE; }
     // Pictures are cut and moved by multiples: fields keep their lines, and every second line of each its colours.

@@ -82,7 +82,7 @@ const CodecRow* FindRow(AVCodecID codec)
 }
 
 constexpr int64_t FinestTick = 90000;
-constexpr AVRational SlowestRate{1, 1}; // some refuse a picture that has the bits of more than a second
+constexpr AVRational FewestPictures{1, 1}; // a second: some refuse one that has the bits of more than that
 
 // Times fall on whole ticks at a known rate, and other times are near enough to one.
 AVRational GetTimeBase(AVRational rate, bool hasFixedRate)
@@ -383,8 +383,8 @@ HRESULT PictureEncoder::OpenCodec()
         const AVRational rate = context->framerate;
         if (format.averageRate.num > 0) // many share out the bits by the number of pictures
             context->framerate = format.averageRate;
-        if (av_cmp_q(context->framerate, SlowestRate) < 0)
-            context->framerate = SlowestRate;
+        if (av_cmp_q(context->framerate, FewestPictures) < 0)
+            context->framerate = FewestPictures;
         m_timeBase = context->time_base = GetTimeBase(format.frameRate, settings.hasFixedRate);
         m_isNumbered = !row->words;
         if (m_isNumbered) // MPEG-4 takes no larger numbers
@@ -392,7 +392,7 @@ HRESULT PictureEncoder::OpenCodec()
                       UINT16_MAX);
         m_rows = row->fieldRows && settings.codesFields ? FFALIGN(format.height, row->fieldRows) : 0;
         SetStructure(*context, options, *row, settings, format.fieldOrder);
-        if (format.frameRate.num > 0 && ToMediaTime(1, av_inv_q(format.frameRate)) >= LongStill)
+        if (format.IsSlow())
             context->max_b_frames = 0; // players would wait for the slides behind
         if (settings.bitrate > 0)
             SetBitrate(*context, settings);
@@ -412,7 +412,7 @@ HRESULT PictureEncoder::OpenCodec()
             Close();
             return hr;
         }
-        m_header = SignalRate(*context, *row, rate);
+        m_header = SignalRate(*context, *row, format.IsLive() && format.IsSlow() ? FilmPace::GuessRate(rate) : rate);
         m_duration = std::max<int64_t>(1, av_rescale_q(1, av_inv_q(rate), m_timeBase));
         m_keySpacing = FromMediaTime(settings.keySpacing, m_timeBase);
         m_codec = std::move(context);
@@ -439,17 +439,22 @@ bool PictureEncoder::IsKeyDue(int64_t time)
 
 HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
 {
-    const int64_t step = std::max<int64_t>(1, FromMediaTime(m_settings.longestStill, timeBase)); // ticks may be coarse
-    if (!frame || frame->pts == AV_NOPTS_VALUE || Duration(*frame) <= step)
+    const int64_t usual = std::max<int64_t>(1, av_rescale_q(m_duration, m_timeBase, timeBase)); // ticks may be coarse
+    int64_t longest = std::max<int64_t>(1, FromMediaTime(m_format.longestStand, timeBase));
+    longest -= longest > usual ? longest % usual : 0; // the film keeps its rate
+    // Players show a picture when they have got as many more as may change places with it.
+    int soon = frame && ToMediaTime(Duration(*frame), timeBase) >= FilmPace::LongStand ? m_codec->has_b_frames : 0;
+    if (!frame || frame->pts == AV_NOPTS_VALUE || (Duration(*frame) <= longest && !soon))
         return PutOnce(frame, timeBase);
     const FramePtr part(av_frame_clone(frame));
     if (!part)
         return E_OUTOFMEMORY;
     HRESULT hr = S_OK;
-    for (int64_t left = Duration(*frame); hr == S_OK && left > 0; left -= step, part->pts += step)
+    for (int64_t left = Duration(*frame); hr == S_OK && left > 0; left -= Duration(*part))
     {
-        Duration(*part) = std::min(left, step);
+        Duration(*part) = std::min(left, soon-- > 0 ? usual : longest);
         hr = PutOnce(part.get(), timeBase);
+        part->pts += Duration(*part);
     }
     return hr;
 }
@@ -504,7 +509,7 @@ HRESULT PictureEncoder::PutOnce(const AVFrame* frame, AVRational timeBase)
 // Some hold back dozens of pictures, which may be an hour of sound that waits for them.
 bool PictureEncoder::StandsLong() const
 {
-    return !m_isNumbered && !m_settings.pass && ToMediaTime(m_lengths.at(m_last), m_timeBase) >= LongStill;
+    return !m_isNumbered && !m_settings.pass && ToMediaTime(m_lengths.at(m_last), m_timeBase) >= FilmPace::LongStand;
 }
 
 HRESULT PictureEncoder::BeginAnew()

@@ -24,8 +24,6 @@ struct PictureEncoderSettings
 
     int longestGop = 250, shortestGop = 0; // 0: the encoder's choice
     REFERENCE_TIME keySpacing = 0;         // longest time from one keyframe to the next, at any rate; 0: none
-    // A picture that stands for longer comes again: some players don't begin where one stands for a quarter of an hour.
-    REFERENCE_TIME longestStill = 3'000'000'000;
     int longestBRun = 0;                   // B-frames in a row
     int references = 0;                    // 0: the encoder's choice
     int threads = 0;                       // 0: as many as help
@@ -37,9 +35,6 @@ struct PictureEncoderSettings
     int pass = 0;            // 1 or 2 of two passes
     std::wstring statistics; // the file between them
 };
-
-// Whatever else encoders hold back: a picture that stands for so long comes out before the next one goes in.
-inline constexpr REFERENCE_TIME LongStill = 20'000'000;
 
 // Put a picture, then take packets until there is none. One thread at a time.
 using HeaderFilterPtr = std::unique_ptr<AVBSFContext, LibraryDeleter<av_bsf_free>>;

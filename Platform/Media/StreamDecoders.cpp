@@ -15,11 +15,7 @@ namespace Media
 {
 namespace
 {
-// Where it is known for no longer how long a picture stands, the next one or the end will tell.
-constexpr REFERENCE_TIME LongStill = 10'000'000;
 constexpr size_t LargestGroup = 8 << 20; // in bytes
-// Each thread holds a picture back, which may be minutes of a slideshow.
-constexpr AVRational SlowFilm{2, 1};
 
 // The depth that the stream names; lossy codecs have none.
 int GetBits(const AVCodecParameters& parameters)
@@ -53,10 +49,9 @@ StreamDecoder::StreamDecoder(const MediaStream& stream, Receiver deliver)
     m_codec->pkt_timebase = stream.timeBase; // for cutting what the encoder put in front and behind
     // Each thread holds pictures of its own, and what comes behind needs a processor too. Sound takes so little
     // time that more threads only wait for each other.
-    const AVRational rate = stream.averageRate.num > 0 ? stream.averageRate : stream.frameRate;
-    const bool isSlow = rate.num > 0 && av_cmp_q(rate, SlowFilm) < 0;
-    m_codec->thread_count =
-        isSlow ? 1 : std::clamp(av_cpu_count() - 1, 1, stream.parameters->codec_type == AVMEDIA_TYPE_VIDEO ? 15 : 3);
+    m_codec->thread_count = stream.IsSlow() ? 1
+                                            : std::clamp(av_cpu_count() - 1, 1,
+                                                         stream.parameters->codec_type == AVMEDIA_TYPE_VIDEO ? 15 : 3);
     m_memory.Serve(*m_codec);
     Check(OpenCodec(m_codec.get(), codec));
 }
@@ -273,8 +268,8 @@ HRESULT PictureDecoder::Give(FramePtr frame, AVRational timeBase)
     // Some containers give times to a part of the pictures only, bare streams to none.
     if (frame->pts == AV_NOPTS_VALUE)
         frame->pts = m_next == AV_NOPTS_VALUE ? FromMediaTime(m_fileStart, timeBase) : m_next;
-    if (Duration(*frame) <= 0 && m_frameRate.num > 0 && m_frameRate.den > 0)
-        Duration(*frame) = av_rescale_q(1, av_inv_q(m_frameRate), timeBase);
+    if (Duration(*frame) <= 0)
+        Duration(*frame) = FromMediaTime(m_stream.GuessLength(), timeBase);
     return Show(std::move(frame), timeBase);
 }
 
@@ -350,7 +345,7 @@ HRESULT PictureDecoder::OnPause()
     if (hr == S_OK)
         hr = Send(nullptr);
     m_isDrained = true;
-    if (hr != S_OK || !m_standing || m_pause - m_standing.Start() < LongStill)
+    if (hr != S_OK || !m_standing || m_pause - m_standing.Start() < FilmPace::LongStand)
         return hr;
     MediaUnit rest(FramePtr(av_frame_clone(m_standing.frame.get())), m_standing.timeBase);
     if (!rest)

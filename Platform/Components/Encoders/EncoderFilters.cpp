@@ -19,7 +19,7 @@ struct EncoderRow
     const wchar_t* name;
     PictureCodec codec;
     const char *group, *beside;  // of its settings
-    REFERENCE_TIME longestStill; // who joins the stream waits no longer for a picture; 0: as usual
+    REFERENCE_TIME longestStand; // who joins the stream waits no longer for a picture; 0: as usual
 };
 constexpr EncoderRow Encoders[] = {
     {KavoDigital::CLSID_KavoDigital_AVCSharedEnc,
@@ -29,12 +29,7 @@ constexpr EncoderRow Encoders[] = {
      "avcenc.0",
      5'000'000},
     // The only kind of short-header MPEG-4 that Flash files know.
-    {KavoDigital::CLSID_KavoDigital_MPEG4Enc,
-     L"MPEG4 Encoder",
-     {"h263", AV_CODEC_ID_FLV1, "mpeg4"},
-     "mpeg4enc",
-     "",
-     0},
+    {KavoDigital::CLSID_KavoDigital_MPEG4Enc, L"MPEG4 Encoder", {"h263", AV_CODEC_ID_FLV1, "mpeg4"}, "mpeg4enc", "", 0},
 };
 
 class EncoderFilter : public Media::With<Media::PictureEncoderFilter, ParamSetHolder>
@@ -70,6 +65,8 @@ protected:
             if (FAILED(hr))
                 return hr;
             Media::SetFilmColors(m_row.codec.codec, "flv", source, steps, result);
+            if (m_row.longestStand)
+                result.longestStand = m_row.longestStand;
             hr = m_encoder.Open(ReadSettings(), result);
             if (FAILED(hr))
                 return hr;
@@ -88,8 +85,6 @@ private:
         const auto mode = static_cast<KDRateControlMode>(GetNumber(set, RateControlKey, nullptr));
         Media::PictureEncoderSettings settings;
         ReadEncoderSettings(m_row.codec, {set, m_row.group, m_row.beside}, mode, settings);
-        if (m_row.longestStill)
-            settings.longestStill = m_row.longestStill;
         return settings;
     }
 

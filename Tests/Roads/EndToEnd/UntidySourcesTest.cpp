@@ -231,6 +231,13 @@ std::vector<long> NumbersOf(const Film& film)
         numbers.push_back(std::lround((picture.At(0.5, 0.5)[1] / 1.164 - 4) / 4));
     return numbers;
 }
+// A picture that stands for long may come again.
+std::vector<long> DifferentNumbersOf(const Film& film)
+{
+    std::vector<long> numbers = NumbersOf(film);
+    numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
+    return numbers;
+}
 
 TEST_F(UntidySources, HaveAPictureForEveryMomentThoughItStandsForLong)
 {
@@ -250,8 +257,9 @@ TEST_F(UntidySources, HaveAPictureForEveryMomentThoughItStandsForLong)
             const double length = row.stop < 0 ? 8 : row.stop - row.start;
             const std::string target = ToFilm(source, row.start, row.stop);
             const Film film(target);
-            ASSERT_EQ(film.pictures.size(), row.pictures);
-            EXPECT_EQ(NumbersOf(film)[0], row.first);
+            const std::vector<long> numbers = DifferentNumbersOf(film);
+            ASSERT_EQ(numbers.size(), row.pictures);
+            EXPECT_EQ(numbers[0], row.first);
             EXPECT_NEAR(std::stod(AskAbout(target, "stream=duration")), length, 0.05) << "of the pictures";
             const Film even(Convert(source, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Avi),
                                     row.start, row.stop));
@@ -283,7 +291,7 @@ TEST_F(UntidySources, GoOnBehindAPictureThatStoodForMoreThanAMinute)
     const std::string source = folder.Make(
         "pause.mp4", Numbered(72) + "-f lavfi -i sine=d=72 -vf \"select='lt(t,2)+gte(t,70)'\" -fps_mode vfr "
                                     "-bf 0 -x264-params scenecut=0");
-    const std::vector<long> numbers = NumbersOf(Film(ToFilm(source)));
+    const std::vector<long> numbers = DifferentNumbersOf(Film(ToFilm(source)));
     ASSERT_EQ(numbers.size(), 100u);
     for (long i = 0; i < 50; ++i)
         EXPECT_EQ(numbers[static_cast<size_t>(50 + i)], i);
@@ -351,12 +359,37 @@ TEST_F(UntidySources, AreWholeAndBeginAtOnceAsSlideshowsOfAnyBitrate)
          {FilmAsSource(KMTContainer::Flv), FilmAsSource(KMTContainer::Avi) + Settings{{Video::Bitrate, 800'000}}})
     {
         const Film film(Convert(source, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, settings));
-        std::vector<long> numbers = NumbersOf(film);
-        numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
-        EXPECT_EQ(numbers, (std::vector<long>{0, 1, 2, 3, 4, 5}));
+        EXPECT_EQ(DifferentNumbersOf(film), (std::vector<long>{0, 1, 2, 3, 4, 5}));
         ASSERT_FALSE(film.pictures.empty());
         EXPECT_LT(film.pictures[0].time, 0.3);
         EXPECT_NEAR(film.length, 9, 0.3);
+    }
+}
+
+// They show one when they have got as many more as may change places with it.
+TEST_F(UntidySources, ShowStandingPicturesAtOnceInPlayersThatWaitForOthers)
+{
+    const std::string numbers = Numbered(30) + "-f lavfi -i sine=d=30 -fps_mode vfr -vf ";
+    const struct
+    {
+        const char* chosen;
+        double still;                                                     // when a picture begins to stand
+    } cases[] = {{"\"select='not(mod(n,475))+not(mod(n-200,475))'\"", 8}, // slides at 0, 8, 19 and 27 s
+                 {"\"select='eq(n,0)'\"", 0},
+                 {"\"select='lt(n,50)+gt(n,600)'\"", 1.96}};
+    for (const auto& [chosen, still] : cases)
+    {
+        const std::string source = folder.Make("still.mp4", numbers + chosen);
+        for (const GUID& container : {KMTContainer::Mp4, KMTContainer::Flv, KMTContainer::Mkv})
+        {
+            const std::string target = Convert(source, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(container));
+            const int held = std::stoi(AskAbout(target, "stream=has_b_frames"));
+            const std::vector<Picture> pictures = Film(target).pictures;
+            const auto shown =
+                std::ranges::find_if(pictures, [&](const Picture& picture) { return picture.time > still - 0.02; });
+            ASSERT_GT(pictures.end() - shown, held) << target << chosen;
+            EXPECT_NEAR(shown[held].time, still, 0.2) << target << chosen;
+        }
     }
 }
 

@@ -402,6 +402,23 @@ TEST_F(FilmStreams, TransportStreamsKeepTheirNorms)
     }
 }
 
+// Players guess from the header how long a picture stands, and from that where a new recording begins.
+TEST_F(FilmStreams, SlowOnesKeepTheirTimeInOtherPrograms)
+{
+    for (const char* const pictures :
+         {"r=1:d=30", "r=1/12:d=36", "r=1:d=30,select='not(mod(n,19))+not(mod(n-8,19))'",
+          "r=25:d=30,select='eq(n,0)+gt(n,600)'", "r=25:d=30,select='lt(n,50)+eq(n,333)+gt(n,700)'"})
+    {
+        SCOPED_TRACE(pictures);
+        const std::string source = folder.Make(
+            "slow.mp4",
+            FormatNarrow("-f lavfi -i \"testsrc2=s=64x48:%s\" -f lavfi -i sine=d=30 -fps_mode vfr", pictures));
+        const std::string stream = Stream(source, MakeProfile(AvcTs)),
+                          again = folder.Make("again.mp4", "-i " + stream + " -c:v mpeg4");
+        EXPECT_NEAR(std::stod(AskAbout(again, "format=duration")), std::strstr(pictures, "d=36") ? 36 : 30, 0.6);
+    }
+}
+
 TEST_F(FilmStreams, TheSizeIsNearTheEstimate)
 {
     const std::string noise = MakeNoise("352x288", 6);
