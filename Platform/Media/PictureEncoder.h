@@ -36,9 +36,9 @@ struct PictureEncoderSettings
     std::wstring statistics; // the file between them
 };
 
-// Put a picture, then take packets until there is none. One thread at a time.
 using HeaderFilterPtr = std::unique_ptr<AVBSFContext, LibraryDeleter<av_bsf_free>>;
 
+// Put a picture, then take packets until there is none. One thread at a time.
 class PictureEncoder
 {
 public:
