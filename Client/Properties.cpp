@@ -101,6 +101,26 @@ bool IsSettable(IKMProfilePropertyContainer* section, BSTR name)
     return FAILED(section->IsReadOnly(name, &readOnly)) || !readOnly;
 }
 
+// A line for each property that can be set.
+std::wstring DescribeProperties(IKMTranscoderProfileGeneric* profile)
+{
+    std::wstring text;
+    for (const auto& section : GetSections(profile))
+    {
+        LONG count = 0;
+        section->GetCount(&count);
+        for (LONG i = 0; i < count; ++i)
+        {
+            CComBSTR name;
+            section->GetName(i, &name);
+            const std::wstring allowed = AllowedValues(section, name);
+            if (IsSettable(section, name) && allowed != NoValue)
+                text += L"\n  " + name.Text() + L": " + allowed;
+        }
+    }
+    return text;
+}
+
 // What decides the container: the encoder's profile, and of MPEG whether the stream is one for Blu-ray discs.
 std::pair<std::wstring, bool> GetContainer(IKMTranscoderProfileGeneric* profile)
 {
@@ -122,42 +142,24 @@ void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setti
     if (equals == std::wstring::npos)
         throw Failure{L"--set takes PROPERTY=VALUE, not " + setting};
     const CComBSTR name(setting.substr(0, equals));
-    std::wstring known;
-    for (const auto& section : GetSections(profile))
-    {
-        VARIANT_BOOL has = VARIANT_FALSE;
-        if (SUCCEEDED(section->HasProperty(name, &has)) && has)
-        {
-            CComBSTR type;
-            section->GetValueType(name, &type);
-            CComVariant value(setting.substr(equals + 1).c_str());
-            const VARTYPE wanted = type == KMTValueType::Int64 ? VT_I8 : type == KMTValueType::Double ? VT_R8 : VT_BSTR;
-            if (!IsSettable(section, name))
-                throw Failure{name.Text() + L" can't be set"};
-            if (FAILED(value.ChangeType(wanted)) || FAILED(section->SetValue(name, value)))
-            {
-                // A value that only the other settings rule out is stored all the same.
-                CComVariant stored;
-                const bool ruledOut = SUCCEEDED(section->GetValue(name, &stored)) && Text(stored) == Text(value);
-                const std::vector<CComVariant> allowed = GetList(GetRestriction(section, name, ruledOut));
-                if (std::ranges::any_of(allowed, [&](const auto& other) { return Text(other) == Text(value); }))
-                    throw Failure{setting + L": not possible with what else is set, or in this format"};
-                throw Failure{setting + L": not possible; allowed are " + AllowedValues(section, name, ruledOut)};
-            }
-            return;
-        }
-        LONG count = 0;
-        section->GetCount(&count);
-        for (LONG i = 0; i < count; ++i)
-        {
-            CComBSTR other;
-            section->GetName(i, &other);
-            const std::wstring allowed = AllowedValues(section, other);
-            if (IsSettable(section, other) && allowed != NoValue)
-                known += L"\n  " + other.Text() + L": " + allowed;
-        }
-    }
-    throw Failure{name.Text() + L": no such property; there are" + known};
+    const auto section = FindSection(profile, name.Text());
+    if (!section)
+        throw Failure{name.Text() + L": no such property; there are" + DescribeProperties(profile)};
+    if (!IsSettable(section, name))
+        throw Failure{name.Text() + L" can't be set"};
+    CComBSTR type;
+    section->GetValueType(name, &type);
+    CComVariant value(setting.substr(equals + 1).c_str());
+    const VARTYPE wanted = type == KMTValueType::Int64 ? VT_I8 : type == KMTValueType::Double ? VT_R8 : VT_BSTR;
+    if (SUCCEEDED(value.ChangeType(wanted)) && SUCCEEDED(section->SetValue(name, value)))
+        return;
+    // A value that only the other settings rule out is stored all the same.
+    CComVariant stored;
+    const bool ruledOut = SUCCEEDED(section->GetValue(name, &stored)) && Text(stored) == Text(value);
+    const std::vector<CComVariant> allowed = GetList(GetRestriction(section, name, ruledOut));
+    if (std::ranges::any_of(allowed, [&](const auto& other) { return Text(other) == Text(value); }))
+        throw Failure{setting + L": not possible with what else is set, or in this format"};
+    throw Failure{setting + L": not possible; allowed are " + AllowedValues(section, name, ruledOut)};
 }
 
 namespace
