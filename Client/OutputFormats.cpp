@@ -124,10 +124,7 @@ void SetMissingSide(IKMTranscoderProfileGeneric* profile, const SourceFacts& sou
     if (!width == !height || source.aspect <= 0)
         return;
     const bool hasWidth = width;
-    CComPtr<IKMProfilePropertyContainer> picture;
-    Check(profile->GetVideoStreamProperties(0, &picture), L"the format has no picture");
-    const auto side =
-        static_cast<double>(GetNumber(picture, hasWidth ? KMTVideoProperty::Width : KMTVideoProperty::Height));
+    const double side = ReadNumber(profile, hasWidth ? KMTVideoProperty::Width : KMTVideoProperty::Height);
     if (side <= 0) // as the source
         return;
     const double wanted = hasWidth ? side / source.aspect : side * source.aspect;
@@ -135,11 +132,11 @@ void SetMissingSide(IKMTranscoderProfileGeneric* profile, const SourceFacts& sou
     std::vector<LONGLONG> allowed;
     for (const std::wstring& value : GetAllowedValues(profile, missing, true))
     {
-        if (const LONGLONG number = std::wcstoll(value.c_str(), nullptr, 10); number > 0)
+        if (const LONGLONG number = WideToInt64(value.c_str()); number > 0)
             allowed.push_back(number);
     }
     const LONGLONG even = std::max(2LL, 2 * std::llround(wanted / 2));
-    if (const LONGLONG largest = GetLargestNumber(picture, missing); allowed.empty() && even > largest)
+    if (const LONGLONG largest = GetLargestNumber(profile, missing); allowed.empty() && even > largest)
     {
         const double most = static_cast<double>(largest + 1) * (hasWidth ? source.aspect : 1 / source.aspect);
         throw Failure{

@@ -7,7 +7,7 @@
 #include <comutils.h>
 
 #include <algorithm>
-#include <cwchar>
+#include <cstdlib>
 
 namespace
 {
@@ -16,15 +16,13 @@ std::wstring Text(CComVariant value)
     return SUCCEEDED(value.ChangeType(VT_BSTR)) && value.bstrVal ? value.bstrVal : L"";
 }
 
-LONGLONG Number(CComVariant value)
-{
-    return SUCCEEDED(value.ChangeType(VT_I8)) ? value.llVal : 0;
-}
-
+// Null where there are no such properties.
 CComPtr<IKMProfilePropertyValues> GetRestriction(IKMProfilePropertyContainer* properties, BSTR name,
                                                  bool besideOtherSettings)
 {
     CComPtr<IKMProfilePropertyValues> values;
+    if (!properties)
+        return values;
     besideOtherSettings ? properties->GetEffectiveRestriction(name, &values)
                         : properties->GetSchemaRestriction(name, &values);
     return values;
@@ -136,6 +134,11 @@ std::wstring ReadProperty(IKMTranscoderProfileGeneric* profile, const std::wstri
     return section && SUCCEEDED(section->GetValue(CComBSTR(name), &value)) ? Text(value) : L"";
 }
 
+double ReadNumber(IKMTranscoderProfileGeneric* profile, const std::wstring& name)
+{
+    return WideToDouble(ReadProperty(profile, name).c_str());
+}
+
 void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setting)
 {
     const size_t equals = setting.find(L'=');
@@ -208,13 +211,12 @@ std::wstring GetPossibleValues(const std::vector<AppliedSetting>& others, const 
             return false;
         }
     };
-    const auto section = FindSection(copy(), name);
-    const CComPtr<IKMProfilePropertyValues> values = GetRestriction(section, CComBSTR(name), false);
+    const auto values = GetRestriction(FindSection(copy(), name), CComBSTR(name), false);
     CComBSTR kind;
     if (values && SUCCEEDED(values->GetRestrictionType(&kind)) && kind == KMTRestrictionType::Range)
     {
-        LONGLONG possible = std::wcstoll(ReadProperty(copy(), name).c_str(), nullptr, 10);
-        LONGLONG impossible = std::wcstoll(setting.c_str() + name.size() + 1, nullptr, 10);
+        LONGLONG possible = WideToInt64(ReadProperty(copy(), name).c_str());
+        LONGLONG impossible = WideToInt64(setting.c_str() + name.size() + 1);
         const bool isTooMuch = impossible > possible;
         while (std::abs(impossible - possible) > 1)
         {
@@ -278,28 +280,19 @@ const std::wstring* FindSetting(const std::vector<std::wstring>& settings, const
     return found == settings.rend() ? nullptr : &*found;
 }
 
-LONGLONG GetNumber(IKMProfilePropertyContainer* section, const std::wstring& name)
+LONGLONG GetLargestNumber(IKMTranscoderProfileGeneric* profile, const std::wstring& name)
 {
-    CComVariant value;
-    section->GetValue(CComBSTR(name), &value);
-    return Number(value);
-}
-
-LONGLONG GetLargestNumber(IKMProfilePropertyContainer* section, const std::wstring& name)
-{
-    const CComPtr<IKMProfilePropertyValues> values = GetRestriction(section, CComBSTR(name), true);
+    const auto values = GetRestriction(FindSection(profile, name), CComBSTR(name), true);
     CComVariant largest;
-    return values && SUCCEEDED(values->GetMaximum(&largest)) ? Number(largest) : 0;
+    return values && SUCCEEDED(values->GetMaximum(&largest)) ? WideToInt64(Text(largest).c_str()) : 0;
 }
 
 std::vector<std::wstring> GetAllowedValues(IKMTranscoderProfileGeneric* profile, const std::wstring& name,
                                            bool besideOtherSettings)
 {
     std::vector<std::wstring> texts;
-    const auto section = FindSection(profile, name);
-    if (!section)
-        return texts;
-    for (const CComVariant& value : GetList(GetRestriction(section, CComBSTR(name), besideOtherSettings)))
+    for (const CComVariant& value :
+         GetList(GetRestriction(FindSection(profile, name), CComBSTR(name), besideOtherSettings)))
         texts.push_back(Text(value));
     return texts;
 }
