@@ -7,35 +7,23 @@
 #include <KMTProfileValues.h>
 
 #include <algorithm>
-#include <cwchar>
+#include <cmath>
 
 namespace
 {
 using Settings = std::vector<std::wstring>;
 using ProfilePtr = CComPtr<IKMTranscoderProfileGeneric>;
 
-CComPtr<IKMProfilePropertyContainer> GetSound(IKMTranscoderProfileGeneric* profile)
-{
-    CComPtr<IKMProfilePropertyContainer> sound;
-    Check(profile->GetAudioStreamProperties(0, &sound), L"the format has no sound");
-    return sound;
-}
-
 // Settings for the values of a list, the best one first: more than is wanted loses nothing, less does.
 Settings RankValues(const std::wstring& name, Settings values, double wanted)
 {
     std::ranges::stable_sort(values, {}, [&](const std::wstring& text) {
-        const double value = std::wcstod(text.c_str(), nullptr);
+        const double value = WideToDouble(text.c_str());
         return std::pair(value < wanted, std::abs(value - wanted));
     });
     for (std::wstring& value : values)
         value.insert(0, name + L"=");
     return values;
-}
-
-double ReadNumber(IKMTranscoderProfileGeneric* profile, const std::wstring& name)
-{
-    return std::wcstod(ReadProperty(profile, name).c_str(), nullptr);
 }
 
 // Null: the choices don't go with each other, or with the settings.
@@ -67,12 +55,10 @@ void Choose(const ProfileMaker& make, const std::vector<Settings>& choices, cons
 
 // A variable bitrate leaves none to choose: who names one means a constant one, or with two passes an average one. The
 // mode comes first, for the bitrate depends on it.
-Settings WithBitrateMode(IKMProfilePropertyContainer* sound, Settings settings)
+Settings WithBitrateMode(IKMTranscoderProfileGeneric* usual, Settings settings)
 {
     const std::wstring name = KMTAudioProperty::BitrateMode;
-    VARIANT_BOOL hasModes = VARIANT_FALSE;
-    if (!FindSetting(settings, KMTAudioProperty::Bitrate) || FAILED(sound->HasProperty(CComBSTR(name), &hasModes)) ||
-        !hasModes)
+    if (!FindSetting(settings, KMTAudioProperty::Bitrate) || ReadProperty(usual, name).empty())
         return settings;
     const std::wstring* const mode = FindSetting(settings, name);
     const std::wstring* const passes = FindSetting(settings, KMTAudioProperty::EncodingPass);
@@ -83,13 +69,11 @@ Settings WithBitrateMode(IKMProfilePropertyContainer* sound, Settings settings)
 }
 
 // Where a new profile's bitrate doesn't go with the sound, the profile falls to the lowest one that does.
-void RestoreBitrate(IKMTranscoderProfileGeneric* profile, LONGLONG ofStereo)
+void RestoreBitrate(IKMTranscoderProfileGeneric* profile, double ofStereo)
 {
-    const auto sound = GetSound(profile);
-    const LONGLONG wanted = ofStereo * std::max<LONGLONG>(2, GetNumber(sound, KMTAudioProperty::Channels)) / 2;
+    const double wanted = ofStereo * std::max(2.0, ReadNumber(profile, KMTAudioProperty::Channels)) / 2;
     const Settings ranked =
-        RankValues(KMTAudioProperty::Bitrate, GetAllowedValues(profile, KMTAudioProperty::Bitrate, true),
-                   static_cast<double>(wanted));
+        RankValues(KMTAudioProperty::Bitrate, GetAllowedValues(profile, KMTAudioProperty::Bitrate, true), wanted);
     if (wanted > 0 && !ranked.empty())
         SetProperty(profile, ranked.front());
 }
@@ -104,8 +88,7 @@ std::wstring GetCodec(const std::wstring& encoding)
 ProfilePtr MakeNearestProfile(const ProfileMaker& make, const SourceFacts& source, const Settings& wanted)
 {
     const ProfilePtr usual = make({});
-    const auto sound = GetSound(usual);
-    const Settings settings = WithBitrateMode(sound, wanted);
+    const Settings settings = WithBitrateMode(usual, wanted);
     // What is chosen earlier matters more. First comes what all else depends on.
     Settings chosen;
     for (const wchar_t* const name : {KMTGeneralProperty::KDProfileType, KMTVideoProperty::Encoding})
@@ -154,7 +137,7 @@ ProfilePtr MakeNearestProfile(const ProfileMaker& make, const SourceFacts& sourc
     chosen.insert(chosen.end(), settings.begin(), settings.end());
     const ProfilePtr profile = make(chosen); // tells what is wrong with the settings
     if (!FindSetting(settings, KMTAudioProperty::Bitrate))
-        RestoreBitrate(profile, GetNumber(sound, KMTAudioProperty::Bitrate));
+        RestoreBitrate(profile, ReadNumber(usual, KMTAudioProperty::Bitrate));
     return profile;
 }
 

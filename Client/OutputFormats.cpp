@@ -14,35 +14,6 @@
 
 namespace
 {
-struct OutputType
-{
-    const wchar_t* extension;
-    const wchar_t* profileType;
-    std::optional<GUID> encoderProfile; // of files with a picture: the container
-    const wchar_t* codecs[2]{};         // picture and sound, where players expect others than usual
-};
-constexpr OutputType OutputTypes[] = {
-    {L"wav", KMT_PROFILETYPE_AUDIO_WAVE},
-    {L"mp3", KMT_PROFILETYPE_AUDIO_MP3},
-    {L"m4a", KMT_PROFILETYPE_AUDIO_AAC},
-    {L"flac", KMT_PROFILETYPE_AUDIO_FLAC},
-    {L"ogg", KMT_PROFILETYPE_AUDIO_OGG_VORBIS},
-    {L"aiff", KMT_PROFILETYPE_AUDIO_AIFF},
-    {L"aif", KMT_PROFILETYPE_AUDIO_AIFF},
-    {L"ac3", KMT_PROFILETYPE_AUDIO_AC3},
-    {L"ape", KMT_PROFILETYPE_AUDIO_APE},
-    {L"wma", KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC},
-    {L"wmv", KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC},
-    {L"mp4", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, KMTContainer::Mp4},
-    {L"mkv", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, KMTContainer::Mkv},
-    {L"mov", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, KMTContainer::Mov},
-    {L"avi", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, KMTContainer::Avi, {KMTVideoEncoding::Mpeg4, KMTAudioEncoding::Mp3}},
-    {L"flv", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, KMTContainer::Flv},
-    {L"mpg", KMT_PROFILETYPE_VIDEO_MPEG},
-    {L"mpeg", KMT_PROFILETYPE_VIDEO_MPEG},
-    {L"m2ts", KMT_PROFILETYPE_VIDEO_MPEG, {}, {KMTVideoEncoding::BdHdmv, KMTAudioEncoding::Ac3}},
-};
-
 // What people expect of a film unless they ask for something else.
 using Setting = std::pair<const wchar_t*, const wchar_t*>;
 constexpr Setting FilmSettings[] = {
@@ -67,9 +38,47 @@ constexpr Setting EncoderSettings[] = {
     {KMTVideoProperty::PsychoVisualPicture, L"1"},
     {KMTVideoProperty::PsychoVisualMacroBlock, L"1"},
 };
+constexpr Setting DiscSettings[] = {{KMTVideoProperty::Resizing, KMTResizing::Bicubic}};
+constexpr Setting RateOfSource[] = {{KMTVideoProperty::FramerateConversion, KMTFramerateConversion::None}};
 
-constexpr Setting WindowsMediaSettings[] = {
-    {KMTVideoProperty::FramerateConversion, KMTFramerateConversion::None},
+// What becomes of pictures where no encoder profile tells it.
+struct PictureRules
+{
+    std::span<const Setting> settings, settingsOfRate; // the latter unless the user sets the rate
+    bool haveBluRaySizes, areLeftOut;
+};
+struct OutputType
+{
+    const wchar_t* extension;
+    const wchar_t* profileType;
+    std::optional<GUID> encoderProfile; // of files with a picture: the container
+    const wchar_t* codecs[2]{};         // picture and sound, where players expect others than usual
+    PictureRules pictures{};
+};
+constexpr OutputType OutputTypes[] = {
+    {L"wav", KMT_PROFILETYPE_AUDIO_WAVE},
+    {L"mp3", KMT_PROFILETYPE_AUDIO_MP3},
+    {L"m4a", KMT_PROFILETYPE_AUDIO_AAC},
+    {L"flac", KMT_PROFILETYPE_AUDIO_FLAC},
+    {L"ogg", KMT_PROFILETYPE_AUDIO_OGG_VORBIS},
+    {L"aiff", KMT_PROFILETYPE_AUDIO_AIFF},
+    {L"aif", KMT_PROFILETYPE_AUDIO_AIFF},
+    {L"ac3", KMT_PROFILETYPE_AUDIO_AC3},
+    {L"ape", KMT_PROFILETYPE_AUDIO_APE},
+    {L"wma", KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, {}, {}, {.areLeftOut = true}},
+    {L"wmv", KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, {}, {}, {FilmSettings, RateOfSource}},
+    {L"mp4", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, KMTContainer::Mp4},
+    {L"mkv", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, KMTContainer::Mkv},
+    {L"mov", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, KMTContainer::Mov},
+    {L"avi", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, KMTContainer::Avi, {KMTVideoEncoding::Mpeg4, KMTAudioEncoding::Mp3}},
+    {L"flv", KMT_PROFILETYPE_KAVODIGITAL_GENERIC, KMTContainer::Flv},
+    {L"mpg", KMT_PROFILETYPE_VIDEO_MPEG, {}, {}, {DiscSettings}},
+    {L"mpeg", KMT_PROFILETYPE_VIDEO_MPEG, {}, {}, {DiscSettings}},
+    {L"m2ts",
+     KMT_PROFILETYPE_VIDEO_MPEG,
+     {},
+     {KMTVideoEncoding::BdHdmv, KMTAudioEncoding::Ac3},
+     {.settings = DiscSettings, .haveBluRaySizes = true}},
 };
 
 void SetProperties(IKMTranscoderProfileGeneric* profile, std::span<const Setting> settings)
@@ -115,10 +124,7 @@ void SetMissingSide(IKMTranscoderProfileGeneric* profile, const SourceFacts& sou
     if (!width == !height || source.aspect <= 0)
         return;
     const bool hasWidth = width;
-    CComPtr<IKMProfilePropertyContainer> picture;
-    Check(profile->GetVideoStreamProperties(0, &picture), L"the format has no picture");
-    const auto side =
-        static_cast<double>(GetNumber(picture, hasWidth ? KMTVideoProperty::Width : KMTVideoProperty::Height));
+    const double side = ReadNumber(profile, hasWidth ? KMTVideoProperty::Width : KMTVideoProperty::Height);
     if (side <= 0) // as the source
         return;
     const double wanted = hasWidth ? side / source.aspect : side * source.aspect;
@@ -126,11 +132,11 @@ void SetMissingSide(IKMTranscoderProfileGeneric* profile, const SourceFacts& sou
     std::vector<LONGLONG> allowed;
     for (const std::wstring& value : GetAllowedValues(profile, missing, true))
     {
-        if (const LONGLONG number = std::wcstoll(value.c_str(), nullptr, 10); number > 0)
+        if (const LONGLONG number = WideToInt64(value.c_str()); number > 0)
             allowed.push_back(number);
     }
     const LONGLONG even = std::max(2LL, 2 * std::llround(wanted / 2));
-    if (const LONGLONG largest = GetLargestNumber(picture, missing); allowed.empty() && even > largest)
+    if (const LONGLONG largest = GetLargestNumber(profile, missing); allowed.empty() && even > largest)
     {
         const double most = static_cast<double>(largest + 1) * (hasWidth ? source.aspect : 1 / source.aspect);
         throw Failure{
@@ -157,20 +163,15 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output,
         SetProperties(profile, FilmSettings);
         SetProperties(profile, EncoderSettings);
     }
-    if (std::wstring_view(type.extension) == L"wmv")
-    {
-        SetProperties(profile, FilmSettings);
-        if (!FindSetting(settings, KMTVideoProperty::FrameRate))
-            SetProperties(profile, WindowsMediaSettings);
-    }
-    if (std::wstring_view(type.profileType) == KMT_PROFILETYPE_VIDEO_MPEG)
-        SetProperty(profile, std::wstring(KMTVideoProperty::Resizing) + L"=" + KMTResizing::Bicubic);
+    SetProperties(profile, type.pictures.settings);
+    if (!FindSetting(settings, KMTVideoProperty::FrameRate))
+        SetProperties(profile, type.pictures.settingsOfRate);
     if (type.codecs[0])
     {
         SetProperty(profile, std::wstring(KMTVideoProperty::Encoding) + L"=" + type.codecs[0]);
         SetProperty(profile, std::wstring(KMTAudioProperty::Encoding) + L"=" + type.codecs[1]);
     }
-    if (std::wstring_view(type.extension) == L"m2ts" && source.lines)
+    if (type.pictures.haveBluRaySizes && source.lines)
         SetBluRaySize(profile, source.lines);
     ApplySettings(profile, settings, output);
     SetMissingSide(profile, source, settings);
@@ -225,5 +226,5 @@ std::wstring GetKnownExtensions()
 
 bool MustLeaveOutPictures(const Arguments& arguments)
 {
-    return std::wstring_view(FindOutputType(arguments.output).extension) == L"wma";
+    return FindOutputType(arguments.output).pictures.areLeftOut;
 }

@@ -7,7 +7,7 @@
 #include <comutils.h>
 
 #include <algorithm>
-#include <cwchar>
+#include <cstdlib>
 
 namespace
 {
@@ -16,15 +16,13 @@ std::wstring Text(CComVariant value)
     return SUCCEEDED(value.ChangeType(VT_BSTR)) && value.bstrVal ? value.bstrVal : L"";
 }
 
-LONGLONG Number(CComVariant value)
-{
-    return SUCCEEDED(value.ChangeType(VT_I8)) ? value.llVal : 0;
-}
-
+// Null where there are no such properties.
 CComPtr<IKMProfilePropertyValues> GetRestriction(IKMProfilePropertyContainer* properties, BSTR name,
                                                  bool besideOtherSettings)
 {
     CComPtr<IKMProfilePropertyValues> values;
+    if (!properties)
+        return values;
     besideOtherSettings ? properties->GetEffectiveRestriction(name, &values)
                         : properties->GetSchemaRestriction(name, &values);
     return values;
@@ -101,6 +99,26 @@ bool IsSettable(IKMProfilePropertyContainer* section, BSTR name)
     return FAILED(section->IsReadOnly(name, &readOnly)) || !readOnly;
 }
 
+// A line for each property that can be set.
+std::wstring DescribeProperties(IKMTranscoderProfileGeneric* profile)
+{
+    std::wstring text;
+    for (const auto& section : GetSections(profile))
+    {
+        LONG count = 0;
+        section->GetCount(&count);
+        for (LONG i = 0; i < count; ++i)
+        {
+            CComBSTR name;
+            section->GetName(i, &name);
+            const std::wstring allowed = AllowedValues(section, name);
+            if (IsSettable(section, name) && allowed != NoValue)
+                text += L"\n  " + name.Text() + L": " + allowed;
+        }
+    }
+    return text;
+}
+
 // What decides the container: the encoder's profile, and of MPEG whether the stream is one for Blu-ray discs.
 std::pair<std::wstring, bool> GetContainer(IKMTranscoderProfileGeneric* profile)
 {
@@ -116,48 +134,35 @@ std::wstring ReadProperty(IKMTranscoderProfileGeneric* profile, const std::wstri
     return section && SUCCEEDED(section->GetValue(CComBSTR(name), &value)) ? Text(value) : L"";
 }
 
+double ReadNumber(IKMTranscoderProfileGeneric* profile, const std::wstring& name)
+{
+    return WideToDouble(ReadProperty(profile, name).c_str());
+}
+
 void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setting)
 {
     const size_t equals = setting.find(L'=');
     if (equals == std::wstring::npos)
         throw Failure{L"--set takes PROPERTY=VALUE, not " + setting};
     const CComBSTR name(setting.substr(0, equals));
-    std::wstring known;
-    for (const auto& section : GetSections(profile))
-    {
-        VARIANT_BOOL has = VARIANT_FALSE;
-        if (SUCCEEDED(section->HasProperty(name, &has)) && has)
-        {
-            CComBSTR type;
-            section->GetValueType(name, &type);
-            CComVariant value(setting.substr(equals + 1).c_str());
-            const VARTYPE wanted = type == KMTValueType::Int64 ? VT_I8 : type == KMTValueType::Double ? VT_R8 : VT_BSTR;
-            if (!IsSettable(section, name))
-                throw Failure{name.Text() + L" can't be set"};
-            if (FAILED(value.ChangeType(wanted)) || FAILED(section->SetValue(name, value)))
-            {
-                // A value that only the other settings rule out is stored all the same.
-                CComVariant stored;
-                const bool ruledOut = SUCCEEDED(section->GetValue(name, &stored)) && Text(stored) == Text(value);
-                const std::vector<CComVariant> allowed = GetList(GetRestriction(section, name, ruledOut));
-                if (std::ranges::any_of(allowed, [&](const auto& other) { return Text(other) == Text(value); }))
-                    throw Failure{setting + L": not possible with what else is set, or in this format"};
-                throw Failure{setting + L": not possible; allowed are " + AllowedValues(section, name, ruledOut)};
-            }
-            return;
-        }
-        LONG count = 0;
-        section->GetCount(&count);
-        for (LONG i = 0; i < count; ++i)
-        {
-            CComBSTR other;
-            section->GetName(i, &other);
-            const std::wstring allowed = AllowedValues(section, other);
-            if (IsSettable(section, other) && allowed != NoValue)
-                known += L"\n  " + other.Text() + L": " + allowed;
-        }
-    }
-    throw Failure{name.Text() + L": no such property; there are" + known};
+    const auto section = FindSection(profile, name.Text());
+    if (!section)
+        throw Failure{name.Text() + L": no such property; there are" + DescribeProperties(profile)};
+    if (!IsSettable(section, name))
+        throw Failure{name.Text() + L" can't be set"};
+    CComBSTR type;
+    section->GetValueType(name, &type);
+    CComVariant value(setting.substr(equals + 1).c_str());
+    const VARTYPE wanted = type == KMTValueType::Int64 ? VT_I8 : type == KMTValueType::Double ? VT_R8 : VT_BSTR;
+    if (SUCCEEDED(value.ChangeType(wanted)) && SUCCEEDED(section->SetValue(name, value)))
+        return;
+    // A value that only the other settings rule out is stored all the same.
+    CComVariant stored;
+    const bool ruledOut = SUCCEEDED(section->GetValue(name, &stored)) && Text(stored) == Text(value);
+    const std::vector<CComVariant> allowed = GetList(GetRestriction(section, name, ruledOut));
+    if (std::ranges::any_of(allowed, [&](const auto& other) { return Text(other) == Text(value); }))
+        throw Failure{setting + L": not possible with what else is set, or in this format"};
+    throw Failure{setting + L": not possible; allowed are " + AllowedValues(section, name, ruledOut)};
 }
 
 namespace
@@ -206,13 +211,12 @@ std::wstring GetPossibleValues(const std::vector<AppliedSetting>& others, const 
             return false;
         }
     };
-    const auto section = FindSection(copy(), name);
-    const CComPtr<IKMProfilePropertyValues> values = GetRestriction(section, CComBSTR(name), false);
+    const auto values = GetRestriction(FindSection(copy(), name), CComBSTR(name), false);
     CComBSTR kind;
     if (values && SUCCEEDED(values->GetRestrictionType(&kind)) && kind == KMTRestrictionType::Range)
     {
-        LONGLONG possible = std::wcstoll(ReadProperty(copy(), name).c_str(), nullptr, 10);
-        LONGLONG impossible = std::wcstoll(setting.c_str() + name.size() + 1, nullptr, 10);
+        LONGLONG possible = WideToInt64(ReadProperty(copy(), name).c_str());
+        LONGLONG impossible = WideToInt64(setting.c_str() + name.size() + 1);
         const bool isTooMuch = impossible > possible;
         while (std::abs(impossible - possible) > 1)
         {
@@ -276,28 +280,19 @@ const std::wstring* FindSetting(const std::vector<std::wstring>& settings, const
     return found == settings.rend() ? nullptr : &*found;
 }
 
-LONGLONG GetNumber(IKMProfilePropertyContainer* section, const std::wstring& name)
+LONGLONG GetLargestNumber(IKMTranscoderProfileGeneric* profile, const std::wstring& name)
 {
-    CComVariant value;
-    section->GetValue(CComBSTR(name), &value);
-    return Number(value);
-}
-
-LONGLONG GetLargestNumber(IKMProfilePropertyContainer* section, const std::wstring& name)
-{
-    const CComPtr<IKMProfilePropertyValues> values = GetRestriction(section, CComBSTR(name), true);
+    const auto values = GetRestriction(FindSection(profile, name), CComBSTR(name), true);
     CComVariant largest;
-    return values && SUCCEEDED(values->GetMaximum(&largest)) ? Number(largest) : 0;
+    return values && SUCCEEDED(values->GetMaximum(&largest)) ? WideToInt64(Text(largest).c_str()) : 0;
 }
 
 std::vector<std::wstring> GetAllowedValues(IKMTranscoderProfileGeneric* profile, const std::wstring& name,
                                            bool besideOtherSettings)
 {
     std::vector<std::wstring> texts;
-    const auto section = FindSection(profile, name);
-    if (!section)
-        return texts;
-    for (const CComVariant& value : GetList(GetRestriction(section, CComBSTR(name), besideOtherSettings)))
+    for (const CComVariant& value :
+         GetList(GetRestriction(FindSection(profile, name), CComBSTR(name), besideOtherSettings)))
         texts.push_back(Text(value));
     return texts;
 }

@@ -1,11 +1,9 @@
 #include "Run.h"
 
+#include "Comparison.h"
 #include "OutputFormats.h"
-#include "Properties.h"
 #include "Steps.h"
 #include "Timeline.h"
-
-#include <KMTProfileProperties.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -17,36 +15,6 @@
 
 namespace
 {
-std::wstring ErrorText(KMT_Error code)
-{
-    switch (code)
-    {
-    case KMT_Error_NotValidSource:
-    case KMT_Error_CannotUseSource:
-        return L"the source can't be read";
-    case KMT_Error_NotValidProfile:
-        return L"the settings don't fit the format";
-    case KMT_Error_NotValidPath:
-        return L"its folder, or that for temporary files (TMPDIR), can't be used";
-    case KMT_Error_NotValidTarget:
-        return L"the target can't be written, or another file has got its name meanwhile";
-    case KMT_Error_NotEnoughSpace:
-        return L"there is not enough disk space";
-    case KMT_Error_Mp3HDFormatLimit: // tells it of all formats
-        return L"too large: the format ends at 4 GB, or the disk takes no such file";
-    case KMT_Error_BuildEncoderGraph:
-        return L"the source can't be converted to this format";
-    case KMT_Error_ComponentMissing:
-        return L"a component for this format is missing";
-    case KMT_Error_FileExists:
-        return L"the target exists";
-    case KMT_Error_CopyProtected:
-        return L"the source is copy protected";
-    default:
-        return L"the conversion failed";
-    }
-}
-
 // The engine tells a range without anything in it as a source that it can't use. What a source says about its length
 // may be a guess, so it is only asked afterwards.
 std::wstring RangeErrorText(double from, const SourceFacts& source)
@@ -54,6 +22,51 @@ std::wstring RangeErrorText(double from, const SourceFacts& source)
     if (source.seconds > 0 && from >= source.seconds)
         return FormatText(L"the range begins at %g s, but the source ends at %g s", from, source.seconds);
     return L"the source ends before the range, or can't be read there";
+}
+
+// Which file has ended the job, and why.
+std::wstring GetFailureText(const Arguments& arguments, const SourceFacts& facts, KMT_Error code)
+{
+    const std::wstring &source = arguments.input, &target = arguments.output;
+    if (code == KMT_Error_CannotUseSource && arguments.range && arguments.range->first > 0)
+        return source + L": " + RangeErrorText(arguments.range->first, facts);
+    const std::tuple<KMT_Error, const std::wstring&, const wchar_t*> errors[] = {
+        {KMT_Error_NotValidSource, source, L"the source can't be read"},
+        {KMT_Error_CannotUseSource, source, L"the source can't be read"},
+        {KMT_Error_NotValidProfile, source, L"the settings don't fit the format"},
+        {KMT_Error_NotValidPath, target, L"its folder, or that for temporary files (TMPDIR), can't be used"},
+        {KMT_Error_NotValidTarget, target, L"the target can't be written, or another file has got its name meanwhile"},
+        {KMT_Error_NotEnoughSpace, target, L"there is not enough disk space"},
+        // Of any format, whatever its name says.
+        {KMT_Error_Mp3HDFormatLimit, target, L"too large: the format ends at 4 GB, or the disk takes no such file"},
+        {KMT_Error_BuildEncoderGraph, source, L"the source can't be converted to this format"},
+        {KMT_Error_ComponentMissing, source, L"a component for this format is missing"},
+        {KMT_Error_FileExists, target, L"the target exists"},
+        {KMT_Error_CopyProtected, source, L"the source is copy protected"},
+    };
+    for (const auto& [error, file, text] : errors)
+    {
+        if (error == code)
+            return file + L": " + text;
+    }
+    return source + L": the conversion failed";
+}
+
+// The engine takes full paths, and web addresses as they are.
+std::wstring FindSource(const std::wstring& name)
+{
+    const CComBSTR path = FullPath(Utf8FromWide(name));
+    if (access(Utf8FromWide(path.Text()).c_str(), R_OK) == 0)
+        return path.Text();
+    if (name.find(L"://") == std::wstring::npos)
+        throw Failure{name + L": " + WideFromUtf8(std::strerror(errno))};
+    return name;
+}
+
+bool IsSameFile(const std::wstring& one, const std::wstring& other)
+{
+    std::error_code none;
+    return std::filesystem::equivalent(Utf8FromWide(one), Utf8FromWide(other), none);
 }
 
 // What keeps a target from being written where it should; empty when nothing is seen.
@@ -94,9 +107,11 @@ std::wstring GetAnswerText(HRESULT opened)
     return row == std::end(Answers) ? L"the address can't be opened" : row->second;
 }
 
-// What reads a source that the file transcoder refuses.
+// Why the engine takes no such source, or what else reads it.
 std::wstring GetRefusalText(const std::filesystem::path& source, const SourceFacts& facts)
 {
+    if (IsTimeline(WideFromUtf8(source.native())))
+        return L"no timeline" + (facts.fault.empty() ? L" that can be read" : L": " + facts.fault);
     if (FAILED(facts.opened) && source.native().find("://") != std::string::npos)
         return GetAnswerText(facts.opened);
     if (facts.isPhoto)
@@ -106,84 +121,6 @@ std::wstring GetRefusalText(const std::filesystem::path& source, const SourceFac
     if (facts.isMedia)
         return L"there is no picture and no sound in it that can be played";
     return L"no media file that can be read";
-}
-
-bool IsSameFile(const std::wstring& one, const std::wstring& other)
-{
-    std::error_code none;
-    return std::filesystem::equivalent(Utf8FromWide(one), Utf8FromWide(other), none);
-}
-
-// Of the longest picture or sound among those that the target has too: the first ones of each kind.
-double GetLength(const SourceFacts& facts, const SourceFacts& target)
-{
-    double longest = 0;
-    for (const auto kind : {&SourceFacts::pictureSeconds, &SourceFacts::soundSeconds})
-    {
-        for (size_t i = 0; i < std::min((facts.*kind).size(), (target.*kind).size()); ++i)
-            longest = std::max(longest, (facts.*kind)[i]);
-    }
-    return longest;
-}
-
-// Most files that were cut off, as by a broken download, still tell their whole length. Some films tell no other than
-// that of all their streams: there the last subtitle counts too.
-void ReportEarlyEnd(const Arguments& arguments, const SourceFacts& source, const SourceFacts& target)
-{
-    const auto [from, to] = arguments.range.value_or(std::pair(0.0, -1.0));
-    const double length = GetLength(source, target), whole = to < 0 ? length : std::min(to, length);
-    const double end = from + GetLength(target, target), latest = std::max(end, from + target.seconds);
-    if (source.isCutOff && end > from && (to < 0 || to - latest > 0.5))
-        std::fprintf(stderr, "%s: ends at %.1f s, where it was cut off\n", Utf8FromWide(arguments.input).c_str(), end);
-    constexpr double WrongClock = 360'000; // a film that says so lasts no hundred hours
-    if (!source.tellsLength || length > WrongClock || end <= from ||
-        whole - latest <= std::max(0.5, 0.01 * (whole - from)))
-        return;
-    // Files of sound alone have no room for the gaps that lossy sound may have, as of packets that were lost.
-    const bool mayHaveGaps = !source.bitsPerSample && target.pictureSeconds.empty();
-    std::fprintf(stderr, mayHaveGaps ? "%s: there is sound for %.1f s of %.1f s\n" : "%s: ends at %.1f s of %.1f s\n",
-                 Utf8FromWide(arguments.input).c_str(), mayHaveGaps ? end - from : end,
-                 mayHaveGaps ? whole - from : length);
-}
-
-// A film goes on without the sound that nobody can decode. Its pictures show how long it really is.
-void ReportLostSound(const Arguments& arguments, const SourceFacts& source, const SourceFacts& target)
-{
-    if (arguments.range || source.soundSeconds.empty() || target.pictureSeconds.empty())
-        return;
-    const double whole = std::min(source.soundSeconds[0], target.pictureSeconds[0]);
-    const double kept = target.soundSeconds.empty() ? 0 : target.soundSeconds[0];
-    if (whole - kept > std::max(1.0, 0.5 * whole))
-        std::fprintf(stderr, "%s: there is sound for %.1f s of %.1f s\n", Utf8FromWide(arguments.input).c_str(), kept,
-                     whole);
-}
-
-// What the target's format has no room for. Of sound, who takes a lossless format expects to lose nothing.
-void ReportLosses(const Arguments& arguments, const SourceFacts& source, SourceFacts target)
-{
-    const auto tell = [&](const std::wstring& loss) {
-        std::fprintf(stderr, "%s: %s\n", Utf8FromWide(arguments.input).c_str(), Utf8FromWide(loss).c_str());
-    };
-    for (const auto& [setting, fact, unit] :
-         {std::tuple(KMTAudioProperty::Channels, &SourceFacts::channels, L"channels"),
-          {KMTAudioProperty::SampleRate, &SourceFacts::sampleRate, L"Hz"},
-          {KMTAudioProperty::BitsPerSample, &SourceFacts::bitsPerSample, L"bits"}})
-    {
-        if (target.bitsPerSample > 0 && target.*fact < source.*fact && !FindSetting(arguments.settings, setting))
-            tell(FormatText(L"%d %s become %d", source.*fact, unit, target.*fact));
-    }
-    std::wstring missing;
-    for (const std::wstring& format : source.subtitles)
-    {
-        const auto kept = std::ranges::find(target.subtitles, format);
-        const bool mayHaveNone = arguments.range && format == L"VOBSUB"; // then MP4 has no track of them
-        if (kept == target.subtitles.end() && !mayHaveNone)
-            missing += (missing.empty() ? L"" : L", ") + format;
-        else if (kept != target.subtitles.end())
-            target.subtitles.erase(kept);
-    }
-    if (!missing.empty() && !target.pictureSeconds.empty())
-        tell(L"subtitles left out: " + missing);
 }
 
 // A timeline has an option for it; of a file, each stream is a child of the item.
@@ -207,6 +144,38 @@ void SwitchOffPictures(const Item& item)
               L"the picture can't be left out");
     }
 }
+
+void SetOptions(const Item& item, const Arguments& arguments, IKMTranscoderProfileGeneric* profile, BSTR output)
+{
+    Check(Option<IKMTranscoderOptionGenericProfile>(item, KMT_OPTION_GENERICPROFILE)->SetProfile(profile),
+          arguments.input + L": there is nothing in it for " + arguments.output);
+    Check(Option<IKMTranscoderOptionSetOutputFileName>(item, KMT_OPTION_SETOUTPUTFILENAME)
+              ->SetOutputFileName(output, VARIANT_FALSE),
+          arguments.output + L": not a possible name");
+    if (MustLeaveOutPictures(arguments))
+        SwitchOffPictures(item);
+    if (!arguments.range)
+        return;
+    const auto units = [](double seconds) { return seconds < 0 ? -1 : static_cast<LONGLONG>(seconds * 10'000'000); };
+    Check(Option<IKMTranscoderOptionRange>(item, KMT_OPTION_RANGE)
+              ->SetRange(units(arguments.range->first), units(arguments.range->second)),
+          arguments.input + L": the range is not possible");
+}
+
+// On a terminal, until the job ends.
+void ShowProgress(const Job& job)
+{
+    if (!isatty(STDERR_FILENO))
+        return;
+    TranscoderJobState state = TranscoderJobState_Pending;
+    for (; SUCCEEDED(job->GetJobState(&state)) && state < TranscoderJobState_Finished; Sleep(20))
+    {
+        double done = 0;
+        if (SUCCEEDED(job->GetProgress(&done)))
+            std::fprintf(stderr, "\r%3d %%", static_cast<int>(done * 100));
+    }
+    std::fputs("\r     \r", stderr);
+}
 } // namespace
 
 void Transcode(const Arguments& arguments)
@@ -216,14 +185,7 @@ void Transcode(const Arguments& arguments)
     const auto clips =
         ClipWatch::Register(Option<IKMTranscoderOptionCallbackRegistry>(transcoder, KMT_OPTION_CALLBACKREGISTRY));
 
-    // The source becomes an item with options of its own.
-    std::wstring input = FullPath(Utf8FromWide(arguments.input)).Text();
-    if (access(Utf8FromWide(input).c_str(), R_OK) != 0)
-    {
-        if (arguments.input.find(L"://") == std::wstring::npos)
-            throw Failure{arguments.input + L": " + WideFromUtf8(std::strerror(errno))};
-        input = arguments.input;
-    }
+    const std::wstring input = FindSource(arguments.input);
     const CComBSTR output = FullPath(Utf8FromWide(arguments.output));
     if (IsSameFile(input, output.Text()))
         throw Failure{arguments.output + L": this is the source, give the target another name"};
@@ -231,68 +193,25 @@ void Transcode(const Arguments& arguments)
         throw Failure{arguments.output + L": " + fault};
     if (!isTimeline && IsDisc(Utf8FromWide(input)))
         throw Failure{arguments.input + L": a disc or a folder; the example Disc in the project's sources reads discs"};
-    const SourceFacts facts = isTimeline ? ReadTimelineFacts(input) : ReadSourceFacts(input);
-    Check(AddFile(transcoder, CComBSTR(input)),
-          arguments.input + L": " +
-              (isTimeline ? L"no timeline" + (facts.fault.empty() ? L" that can be read" : L": " + facts.fault)
-                          : GetRefusalText(Utf8FromWide(input), facts)));
-    for (const std::wstring& clip : facts.clips)
-    {
-        if (IsSameFile(clip, output.Text()))
-            throw Failure{arguments.output + L": this is a clip of the timeline, give the target another name"};
-    }
-    const Item item = Child(RootItem(transcoder), 0);
 
-    // The profile says what comes out.
+    const SourceFacts facts = isTimeline ? ReadTimelineFacts(input) : ReadSourceFacts(input);
+    Check(AddFile(transcoder, CComBSTR(input)), arguments.input + L": " + GetRefusalText(Utf8FromWide(input), facts));
+    if (std::ranges::any_of(facts.clips, [&](const auto& clip) { return IsSameFile(clip, output.Text()); }))
+        throw Failure{arguments.output + L": this is a clip of the timeline, give the target another name"};
     const CComPtr<IKMTranscoderProfileGeneric> profile = MakeProfile(arguments, facts);
-    Check(Option<IKMTranscoderOptionGenericProfile>(item, KMT_OPTION_GENERICPROFILE)->SetProfile(profile),
-          arguments.input + L": there is nothing in it for " + arguments.output);
-    Check(Option<IKMTranscoderOptionSetOutputFileName>(item, KMT_OPTION_SETOUTPUTFILENAME)
-              ->SetOutputFileName(output, VARIANT_FALSE),
-          arguments.output + L": not a possible name");
-    if (MustLeaveOutPictures(arguments))
-        SwitchOffPictures(item);
-    if (arguments.range)
-    {
-        const auto units = [](double seconds) {
-            return seconds < 0 ? -1 : static_cast<LONGLONG>(seconds * 10'000'000);
-        };
-        Check(Option<IKMTranscoderOptionRange>(item, KMT_OPTION_RANGE)
-                  ->SetRange(units(arguments.range->first), units(arguments.range->second)),
-              arguments.input + L": the range is not possible");
-    }
+    SetOptions(Child(RootItem(transcoder), 0), arguments, profile, output);
 
     Check(transcoder->StartTranscoder(), arguments.input + L": the conversion can't be started");
     const Job job = GetJob(transcoder, 0);
-    const bool terminal = isatty(STDERR_FILENO);
-    TranscoderJobState state = TranscoderJobState_Pending;
-    for (; SUCCEEDED(job->GetJobState(&state)) && state < TranscoderJobState_Finished; Sleep(20))
-    {
-        double done = 0;
-        if (terminal && SUCCEEDED(job->GetProgress(&done)))
-            std::fprintf(stderr, "\r%3d %%", static_cast<int>(done * 100));
-    }
-    if (terminal)
-        std::fputs("\r     \r", stderr);
-    job->GetJobState(&state);
-    if (state != TranscoderJobState_Finished)
+    ShowProgress(job);
+    if (!Finishes(job))
     {
         clips->CheckClips();
-        const KMT_Error code = GetErrorCode(job);
-        if (code == KMT_Error_CannotUseSource && arguments.range && arguments.range->first > 0)
-            throw Failure{arguments.input + L": " + RangeErrorText(arguments.range->first, facts)};
-        const bool ofTarget = code == KMT_Error_NotValidPath || code == KMT_Error_NotValidTarget ||
-                              code == KMT_Error_NotEnoughSpace || code == KMT_Error_FileExists ||
-                              code == KMT_Error_Mp3HDFormatLimit;
-        throw Failure{(ofTarget ? arguments.output : arguments.input) + L": " + ErrorText(code)};
+        throw Failure{GetFailureText(arguments, facts, GetErrorCode(job))};
     }
     if (const std::wstring effects = GetSideEffects(arguments, facts, profile); !effects.empty())
         std::fprintf(stderr, "%s: the settings also bring %s\n", Utf8FromWide(arguments.input).c_str(),
                      Utf8FromWide(effects).c_str());
-    if (isTimeline)
-        return;
-    const SourceFacts target = ReadSourceFacts(output.Text());
-    ReportEarlyEnd(arguments, facts, target);
-    ReportLostSound(arguments, facts, target);
-    ReportLosses(arguments, facts, target);
+    if (!isTimeline)
+        ReportLosses(arguments, facts, ReadSourceFacts(output.Text()));
 }

@@ -62,6 +62,8 @@ SourceFacts ReadSourceFacts(const std::wstring& uri)
         if (!stream || FAILED(stream->GetString(CComBSTR(L"KMDS.MetaData.StreamType"), &type)))
             continue;
         facts.isPhoto |= type == L"IMAGE";
+        double seconds = 0;
+        stream->GetDouble(CComBSTR(L"KMDS.MetaData.DurationPrecise"), &seconds);
         if (type == L"SUBTITLE")
             facts.subtitles.emplace_back(L"text");
         else if (type == L"SUBPICTURE")
@@ -70,29 +72,24 @@ SourceFacts ReadSourceFacts(const std::wstring& uri)
             stream->GetString(CComBSTR(L"KMDS.MetaData.StreamFormat"), &format);
             facts.subtitles.emplace_back(format.Text());
         }
-        const bool isSound = type == L"AUDIO";
-        if (isSound)
+        else if (type == L"AUDIO")
         {
-            LONG channels = 0;
-            stream->GetLong(CComBSTR(L"KMDS.MetaData.Channels"), &channels);
-            facts.channelsOfTracks.push_back(channels);
-        }
-        if (isSound && !facts.channels)
-        {
+            facts.soundSeconds.push_back(seconds);
+            stream->GetLong(CComBSTR(L"KMDS.MetaData.Channels"), &facts.channelsOfTracks.emplace_back());
+            if (facts.channels)
+                continue;
             facts.channels = facts.channelsOfTracks.back();
             stream->GetLong(CComBSTR(L"KMDS.MetaData.SampleRate"), &facts.sampleRate);
             stream->GetLong(CComBSTR(L"KMDS.MetaData.BitsPerSample"), &facts.bitsPerSample);
         }
-        const LONG lines = ReadLines(holder);
-        if (lines && !facts.lines)
+        else if (const LONG lines = ReadLines(holder))
         {
+            facts.pictureSeconds.push_back(seconds);
+            if (facts.lines)
+                continue;
             facts.lines = lines;
             stream->GetDouble(CComBSTR(L"KMDS.MetaData.AspectRatio"), &facts.aspect);
         }
-        double seconds = 0;
-        stream->GetDouble(CComBSTR(L"KMDS.MetaData.DurationPrecise"), &seconds);
-        if (isSound || lines)
-            (isSound ? facts.soundSeconds : facts.pictureSeconds).push_back(seconds);
     }
     return facts;
 }
