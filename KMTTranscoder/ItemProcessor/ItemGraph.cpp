@@ -43,7 +43,8 @@ HRESULT ItemGraph::CheckTempFolder()
         DeleteFileW(path.c_str());
         return S_OK;
     }
-    m_pProgress->SetErrorCode(GetLastError() == ERROR_DISK_FULL ? KMT_Error_NotEnoughSpace : KMT_Error_NotValidPath);
+    m_pProgress->SetErrorCode(GetLastError() == ERROR_HANDLE_DISK_FULL ? KMT_Error_NotEnoughSpace
+                                                                       : KMT_Error_NotValidPath);
     return E_FAIL;
 }
 

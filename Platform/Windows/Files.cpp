@@ -74,10 +74,31 @@ template <class Step> bool Transfer(DWORD size, DWORD* done, const Step& step)
     return success;
 }
 
-// The target may be a file that keeps its place. It is as it was when there isn't enough room; false with errno.
+// The target is as it was when there isn't enough room, if its file system can tell that beforehand. In others
+// posix_fallocate would read the target, which is only open for writing.
+bool CopyBytes(int from, int to, off_t size)
+{
+    struct stat before;
+    if (fstat(to, &before) != 0)
+        return false;
+    if (size > before.st_size && TEMP_FAILURE_RETRY(fallocate(to, 0, 0, size)) != 0 && errno != EOPNOTSUPP &&
+        errno != ENOSYS)
+    {
+        const int error = errno;
+        static_cast<void>(ftruncate(to, before.st_size));
+        errno = error;
+        return false;
+    }
+    ssize_t count = 0;
+    while ((count = sendfile(to, from, nullptr, INT_MAX)) > 0 || (count < 0 && errno == EINTR))
+        ;
+    return count == 0 && ftruncate(to, size) == 0;
+}
+
+// The target may be a file that keeps its place; false with errno.
 bool CopyFile(const std::string& source, const std::string& target, bool replace)
 {
-    struct stat info, before;
+    struct stat info;
     const int from = open(source.c_str(), O_RDONLY | O_CLOEXEC);
     if (from < 0)
         return false;
@@ -87,19 +108,12 @@ bool CopyFile(const std::string& source, const std::string& target, bool replace
                        : -1;
     if (to < 0)
         return false;
-    const File closesTarget(to, {});
-    if (fstat(to, &before) != 0)
+    const bool isCopied = CopyBytes(from, to, info.st_size);
+    const int error = errno;
+    if (close(to) != 0 && errno != EINTR && isCopied) // network folders may tell only now that it isn't whole
         return false;
-    if (const int error = info.st_size > before.st_size ? posix_fallocate(to, 0, info.st_size) : 0)
-    {
-        static_cast<void>(ftruncate(to, before.st_size));
-        errno = error;
-        return false;
-    }
-    ssize_t count = 0;
-    while ((count = sendfile(to, from, nullptr, INT_MAX)) > 0 || (count < 0 && errno == EINTR))
-        ;
-    return count == 0 && ftruncate(to, info.st_size) == 0;
+    errno = error;
+    return isCopied;
 }
 
 FILETIME FileTimeOf(int64_t seconds, int64_t nanoseconds)

@@ -17,7 +17,9 @@ namespace Services
 namespace
 {
 constexpr std::chrono::seconds AnswerLimit{30};
-constexpr std::uintmax_t LargestFile = uintmax_t{16} << 30; // of those that may never end
+// Of what may never end, as live television. Nobody can cancel it: the client waits for its call.
+constexpr std::chrono::minutes LongestFetch{5};
+constexpr std::uintmax_t LargestFile = uintmax_t{16} << 30;
 
 // The status of a server's answer as the platform codes it. Of rare ones the library tells only the kind.
 void CheckAnswer(int code)
@@ -145,6 +147,7 @@ private:
         set(CURLOPT_USERAGENT, LIBAVFORMAT_IDENT); // as when it was asked for the size
         set(CURLOPT_NOSIGNAL, 1L);
         set(CURLOPT_CONNECTTIMEOUT, limit);
+        set(CURLOPT_TIMEOUT, static_cast<long>(std::chrono::seconds(LongestFetch).count()));
         set(CURLOPT_LOW_SPEED_LIMIT, 1L);
         set(CURLOPT_LOW_SPEED_TIME, limit);
         set(CURLOPT_NOPROGRESS, 0L);
