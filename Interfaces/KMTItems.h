@@ -48,8 +48,8 @@ inline constexpr wchar_t KMT_BDITEM_METADATA_TYPE_ANGLE[] = L"BdItem.MetaData.Ty
 inline constexpr wchar_t KMT_BDITEM_METADATA_TYPE_STREAMVIDEO[] = L"BdItem.MetaData.Type.StreamVideo";
 inline constexpr wchar_t KMT_BDITEM_METADATA_TYPE_STREAMAUDIO[] = L"BdItem.MetaData.Type.StreamAudio";
 
-// Metadata of DVD items (languages: KMTVideoDiscs.h); durations in milliseconds, those of the picture are there after an
-// analysis. A title with angles has neither a duration nor a profile: its angles have them.
+// Metadata of DVD items (languages: KMTVideoDiscs.h); durations in milliseconds. What tells about the picture is there
+// after an analysis. A title with angles has neither a duration nor a profile: its angles have them.
 
 inline constexpr wchar_t KMT_DVDITEM_METADATA_TYPE[] = L"DvdItem.MetaData.Type";
 inline constexpr wchar_t KMT_DVDITEM_METADATA_NAME[] = L"DvdItem.MetaData.Name";

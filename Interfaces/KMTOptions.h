@@ -15,8 +15,8 @@
 struct IKMTranscoderProfile;
 struct IKMTranscoderProfileGeneric;
 
-// Keys, and who has them. Items are what is converted: files, tracks, timelines, a disc's titles and angles. Streams
-// are their children: to choose a film's sound, leave out the other streams with USEITEM.
+// Keys, and who has them. Items are what is converted: files, tracks, timelines, a disc's titles, angles and chapters.
+// Streams are their children: to choose a film's sound, leave out the other streams with USEITEM.
 //
 //     USEITEM                            items and streams
 //     GENERICPROFILE                     items; for DVD to DVD the transcoder
