@@ -453,13 +453,13 @@ HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
     for (int64_t left = Duration(*frame); hr == S_OK && left > 0; left -= Duration(*part))
     {
         Duration(*part) = std::min(left, soon-- > 0 ? usual : longest);
-        hr = PutOnce(part.get(), timeBase);
+        hr = PutOnce(part.get(), timeBase, AV_PICTURE_TYPE_P); // the last one is stored last, so that its length counts
         part->pts += Duration(*part);
     }
     return hr;
 }
 
-HRESULT PictureEncoder::PutOnce(const AVFrame* frame, AVRational timeBase)
+HRESULT PictureEncoder::PutOnce(const AVFrame* frame, AVRational timeBase, AVPictureType type)
 {
     return Guarded([&] {
         const CPlainLocale locale; // some note what they have done for another pass
@@ -483,7 +483,7 @@ HRESULT PictureEncoder::PutOnce(const AVFrame* frame, AVRational timeBase)
                 m_times.push_back(picture->pts);
                 picture->pts = m_count++;
             }
-            picture->pict_type = IsKeyDue(m_last) ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE; // the encoder decides
+            picture->pict_type = IsKeyDue(m_last) ? AV_PICTURE_TYPE_I : type;
             ClearOpaque(*picture); // some keep it for each picture, and lose it at a failure
             picture->quality = m_codec->global_quality;
             if (m_statistics)

@@ -60,7 +60,8 @@ public:
 
 private:
     HRESULT OpenCodec();
-    HRESULT PutOnce(const AVFrame* frame, AVRational timeBase);
+    // type: NONE leaves it to the encoder.
+    HRESULT PutOnce(const AVFrame* frame, AVRational timeBase, AVPictureType type = AV_PICTURE_TYPE_NONE);
     bool StandsLong() const;
     HRESULT BeginAnew();
     int64_t GetTime(int64_t time, AVRational timeBase) const;

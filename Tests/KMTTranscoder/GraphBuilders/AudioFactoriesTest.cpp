@@ -209,7 +209,8 @@ TEST_F(AudioFactories, BuildTheChainThatTheProfileAsksFor)
 TEST_F(AudioFactories, EncodeAacInTwoPassesWithoutTheQueue)
 {
     const CComPtr<IPin> pin = NewPin();
-    CProfileWrapper profile = Generic({{KMTGeneralProperty::EncodingPass, L"2"}});
+    CProfileWrapper profile =
+        Generic({{KMTVideoProperty::BitrateMode, KMTBitrateMode::Average}, {KMTGeneralProperty::EncodingPass, L"2"}});
     EXPECT_EQ(Build(*GetFactory(KMT_PROFILETYPE_AUDIO_AAC), KMT_PROFILETYPE_AUDIO_AAC, profile, pin), S_OK);
     EXPECT_EQ(Chain(pin), "/Kavo Audio Encoder/Kavo Digital MP4 Muxer/Custom File Writer");
     EXPECT_TRUE(recorder->Take().ends_with(" pass 1 "));
