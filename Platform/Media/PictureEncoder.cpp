@@ -551,8 +551,8 @@ HRESULT PictureEncoder::Receive(PacketPtr* packet)
         while (m_times.size() > 1 && m_count - static_cast<int64_t>(m_times.size()) < oldest)
             m_times.pop_front();
     }
-    // Where the encoder began anew it may count back.
-    received->dts = m_lastDts = std::max(received->dts, m_lastDts + 1);
+    // Where the encoder began anew it may count back, and some make up a time where few pictures follow.
+    received->dts = m_lastDts = std::max(std::min(received->dts, received->pts), m_lastDts + 1);
     const auto length = m_lengths.find(received->pts);
     received->duration = length == m_lengths.end() ? m_duration : length->second;
     m_lengths.erase(m_lengths.begin(), m_lengths.lower_bound(received->dts)); // what comes isn't older

@@ -366,6 +366,16 @@ TEST_F(UntidySources, AreWholeAndBeginAtOnceAsSlideshowsOfAnyBitrate)
     }
 }
 
+TEST_F(UntidySources, AreWholeAsHevcWhereStillsFollowEachOther)
+{
+    const std::string source = folder.Make(
+        "stills.mp4", Numbered(29) + "-vf \"select='lt(t,10)+not(mod(n-250,75))*lt(t,18)+gte(t,19)'\" -fps_mode vfr");
+    const Film film(Convert(source, KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                            FilmAsSource(KMTContainer::Mkv) + Settings{{Video::Encoding, L"Encoding.Video.Hevc"},
+                                                                       {Video::MaxConsecutiveBFrames, 1}}));
+    EXPECT_EQ(film.pictures.size(), 503u);
+}
+
 // They show one when they have got as many more as may change places with it.
 TEST_F(UntidySources, ShowStandingPicturesAtOnceInPlayersThatWaitForOthers)
 {
