@@ -34,10 +34,29 @@ void CheckAnswer(int code)
     Media::Check(code);
 }
 
-class NetworkFile : public Storage
+class ServerFile : public Storage
 {
 public:
-    explicit NetworkFile(const std::wstring& address) : m_address(address)
+    explicit ServerFile(const std::wstring& address) : m_address(address) {}
+    HRESULT Write(ULONGLONG, const void*, ULONG, ULONG*) override { return STG_E_ACCESSDENIED; }
+    HRESULT Resize(ULONGLONG) override { return STG_E_ACCESSDENIED; }
+    HRESULT Describe(STATSTG* stat) override
+    {
+        stat->cbSize.QuadPart = static_cast<ULONGLONG>(m_size);
+        stat->grfMode = STGM_READ;
+        return S_OK;
+    }
+    std::wstring Name() const override { return m_address; }
+
+protected:
+    const std::wstring m_address;
+    int64_t m_size = 0;
+};
+
+class NetworkFile : public ServerFile
+{
+public:
+    explicit NetworkFile(const std::wstring& address) : ServerFile(address)
     {
         Media::Dictionary options;
         options.Set("rw_timeout", std::chrono::microseconds(AnswerLimit).count());
@@ -71,33 +90,22 @@ public:
         *read = static_cast<ULONG>(std::max(done, 0));
         return done < count ? STG_E_READFAULT : S_OK;
     }
-    HRESULT Write(ULONGLONG, const void*, ULONG, ULONG*) override { return STG_E_ACCESSDENIED; }
-    HRESULT Resize(ULONGLONG) override { return STG_E_ACCESSDENIED; }
-    HRESULT Describe(STATSTG* stat) override
-    {
-        stat->cbSize.QuadPart = static_cast<ULONGLONG>(m_size);
-        stat->grfMode = STGM_READ;
-        return S_OK;
-    }
-    std::wstring Name() const override { return m_address; }
 
 private:
     struct Close
     {
         void operator()(AVIOContext* io) const { avio_close(io); }
     };
-    const std::wstring m_address;
     std::mutex m_lock; // of the connection
     std::unique_ptr<AVIOContext, Close> m_io;
-    int64_t m_size = 0;
 };
 
 // The whole of a file whose size the server doesn't tell: only its end does, and everybody who reads files asks for
 // that first. The codec library takes a connection that breaks off for the end, so this is left to another one.
-class FetchedFile : public Storage
+class FetchedFile : public ServerFile
 {
 public:
-    explicit FetchedFile(const std::wstring& address) : m_address(address)
+    explicit FetchedFile(const std::wstring& address) : ServerFile(address)
     {
         const std::filesystem::path folder = std::filesystem::temp_directory_path();
         m_mostBytes = static_cast<int64_t>(std::min(std::filesystem::space(folder).available / 2, LargestFile));
@@ -120,15 +128,6 @@ public:
         *read = static_cast<ULONG>(std::max<ssize_t>(done, 0));
         return done < 0 ? STG_E_READFAULT : S_OK;
     }
-    HRESULT Write(ULONGLONG, const void*, ULONG, ULONG*) override { return STG_E_ACCESSDENIED; }
-    HRESULT Resize(ULONGLONG) override { return STG_E_ACCESSDENIED; }
-    HRESULT Describe(STATSTG* stat) override
-    {
-        stat->cbSize.QuadPart = static_cast<ULONGLONG>(m_size);
-        stat->grfMode = STGM_READ;
-        return S_OK;
-    }
-    std::wstring Name() const override { return m_address; }
 
 private:
     HRESULT Fetch()
@@ -177,9 +176,7 @@ private:
         return true;
     }
 
-    const std::wstring m_address;
     int m_file = -1;
-    int64_t m_size = 0;
     int64_t m_mostBytes = 0;
 };
 } // namespace
