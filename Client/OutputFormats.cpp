@@ -1,6 +1,7 @@
 #include "OutputFormats.h"
 
 #include "Failure.h"
+#include "FilmSettings.h"
 #include "NearestProfile.h"
 #include "Properties.h"
 
@@ -14,37 +15,13 @@
 
 namespace
 {
-// What people expect of a film unless they ask for something else.
-using Setting = std::pair<const wchar_t*, const wchar_t*>;
-constexpr Setting FilmSettings[] = {
-    // As the source.
-    {KMTVideoProperty::Width, L"0"},
-    {KMTVideoProperty::Height, L"0"},
-    // Browsers and phones show interlaced pictures with combs.
-    {KMTVideoProperty::SignalType, KMTSignalType::Progressive},
-    {KMTVideoProperty::Deinterlacing, KMTDeinterlacing::InterpolateAdaptive},
-    {KMTVideoProperty::Resizing, KMTResizing::Bicubic}, // sharper than a new profile has it
-};
-constexpr Setting EncoderSettings[] = {
-    {KMTVideoProperty::FrameRate, L"0"}, // as the source
-    // A new profile leaves these tools of the encoder alone: its files are twice as large.
-    {KMTVideoProperty::BiPrediction, L"1"},
-    {KMTVideoProperty::MaxConsecutiveBFrames, L"3"},
-    {KMTVideoProperty::MaxReferenceFrames, L"3"},
-    {KMTVideoProperty::Cabac, L"1"},
-    {KMTVideoProperty::Deblocking, L"1"},
-    {KMTVideoProperty::WeightedPrediction, L"1"},
-    {KMTVideoProperty::EightTransformation, L"1"},
-    {KMTVideoProperty::PsychoVisualPicture, L"1"},
-    {KMTVideoProperty::PsychoVisualMacroBlock, L"1"},
-};
-constexpr Setting DiscSettings[] = {{KMTVideoProperty::Resizing, KMTResizing::Bicubic}};
-constexpr Setting RateOfSource[] = {{KMTVideoProperty::FramerateConversion, KMTFramerateConversion::None}};
+constexpr PictureSetting DiscSettings[] = {{KMTVideoProperty::Resizing, KMTResizing::Bicubic}};
+constexpr PictureSetting RateOfSource[] = {{KMTVideoProperty::FramerateConversion, KMTFramerateConversion::None}};
 
 // What becomes of pictures where no encoder profile tells it.
 struct PictureRules
 {
-    std::span<const Setting> settings, settingsOfRate; // the latter unless the user sets the rate
+    std::span<const PictureSetting> settings, settingsOfRate; // the latter unless the user sets the rate
     bool haveBluRaySizes, areLeftOut;
 };
 struct OutputType
@@ -80,12 +57,6 @@ constexpr OutputType OutputTypes[] = {
      {KMTVideoEncoding::BdHdmv, KMTAudioEncoding::Ac3},
      {.settings = DiscSettings, .haveBluRaySizes = true}},
 };
-
-void SetProperties(IKMTranscoderProfileGeneric* profile, std::span<const Setting> settings)
-{
-    for (const auto& [name, value] : settings)
-        SetProperty(profile, std::wstring(name) + L"=" + value);
-}
 
 std::wstring GuidText(REFGUID id)
 {
@@ -157,15 +128,18 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output,
     Check(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), L"the engine makes no profiles");
     const OutputType& type = FindOutputType(output);
     Check(factory->CreateProfile(CComBSTR(type.profileType), &profile), L"the engine has no such format");
+    const auto set = [&](std::span<const PictureSetting> pictures) {
+        Check(SetPictures(profile, pictures), L"the engine lacks a setting of films");
+    };
     if (type.encoderProfile)
     {
         SetProperty(profile, std::wstring(KMTGeneralProperty::KDProfileType) + L"=" + GuidText(*type.encoderProfile));
-        SetProperties(profile, FilmSettings);
-        SetProperties(profile, EncoderSettings);
+        set(FilmSettings);
+        set(EncoderSettings);
     }
-    SetProperties(profile, type.pictures.settings);
+    set(type.pictures.settings);
     if (!FindSetting(settings, KMTVideoProperty::FrameRate))
-        SetProperties(profile, type.pictures.settingsOfRate);
+        set(type.pictures.settingsOfRate);
     if (type.codecs[0])
     {
         SetProperty(profile, std::wstring(KMTVideoProperty::Encoding) + L"=" + type.codecs[0]);

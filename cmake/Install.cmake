@@ -15,7 +15,7 @@ install(DIRECTORY Platform/include/ DESTINATION ${headers}/Platform)
 # The headers refer to pages and examples by these names.
 install(FILES README.md DESTINATION ${CMAKE_INSTALL_DOCDIR})
 install(DIRECTORY Docs DESTINATION ${CMAKE_INSTALL_DOCDIR})
-install(FILES Client/Steps.h Client/Failure.h DESTINATION ${CMAKE_INSTALL_DOCDIR}/Client)
+install(FILES Client/FilmSettings.h Client/Steps.h Client/Failure.h DESTINATION ${CMAKE_INSTALL_DOCDIR}/Client)
 install(DIRECTORY Client/Examples DESTINATION ${CMAKE_INSTALL_DOCDIR}/Client)
 
 file(RELATIVE_PATH headers_from_libraries ${CMAKE_INSTALL_FULL_LIBDIR} ${CMAKE_INSTALL_FULL_INCLUDEDIR}/KMTTranscoder)

@@ -2,10 +2,9 @@
 // with the languages of their sound and subtitles, or converts one of them to an MP4 file in the folder. Chapters and
 // tracks are counted from 1, as titles are; chapter 0 is the whole title. Only a DVD shows chapters and subtitles. Of a
 // title with angles it takes the first.
+#include "../FilmSettings.h"
 #include "../Steps.h"
 
-#include <KMTProfileProperties.h>
-#include <KMTProfiles.h>
 #include <KMTVideoDiscs.h>
 #include <UnfinishedFiles.h>
 
@@ -85,16 +84,13 @@ Item TakeOne(const Item& parent, const Keys& keys, const wchar_t* type, int numb
     return taken;
 }
 
-// A new profile has a size and rate of its own; 0 takes the disc's.
-void KeepPictures(const Item& item)
+void ChooseFilmSettings(const Item& item)
 {
     CComPtr<IKMTranscoderProfileGeneric> profile;
-    CComPtr<IKMProfilePropertyContainer> video;
     Check(Option<IKMTranscoderOptionGenericProfile>(item, KMT_OPTION_GENERICPROFILE)->GetProfile(&profile),
           L"no profile");
-    Check(profile->GetVideoStreamProperties(0, &video), L"no video settings");
-    for (const wchar_t* const name : {KMTVideoProperty::Width, KMTVideoProperty::Height, KMTVideoProperty::FrameRate})
-        Check(video->SetValue(CComBSTR(name), CComVariant(0)), L"a setting was refused");
+    Check(SetPictures(profile, FilmSettings), L"a setting was refused");
+    Check(SetPictures(profile, EncoderSettings), L"a setting was refused");
 }
 } // namespace
 
@@ -140,7 +136,7 @@ try
     }
     if (count > 7)
         TakeOne(item, keys, KMT_DVDITEM_METADATA_TYPE_STREAMSUBTITLE, std::atoi(arguments[7]));
-    KeepPictures(item);
+    ChooseFilmSettings(item);
     SetTargetFolder(transcoder, arguments[4]);
 
     Check(transcoder->StartTranscoder(), L"the conversion can't be started");
