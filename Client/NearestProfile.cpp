@@ -26,13 +26,17 @@ Settings RankValues(const std::wstring& name, Settings values, double wanted)
     return values;
 }
 
+Settings Join(Settings choices, const Settings& settings)
+{
+    choices.insert(choices.end(), settings.begin(), settings.end());
+    return choices;
+}
+
 // Null: the choices don't go with each other, or with the settings.
 ProfilePtr TryChoices(const ProfileMaker& make, const Settings& choices, const Settings& settings)
 try
 {
-    Settings all = choices;
-    all.insert(all.end(), settings.begin(), settings.end());
-    return make(all);
+    return make(Join(choices, settings));
 }
 catch (const Failure&)
 {
@@ -44,8 +48,7 @@ void Choose(const ProfileMaker& make, const std::vector<Settings>& choices, cons
 {
     for (const Settings& choice : choices)
     {
-        Settings more = chosen;
-        more.insert(more.end(), choice.begin(), choice.end());
+        Settings more = Join(chosen, choice);
         if (!TryChoices(make, more, settings))
             continue;
         chosen = std::move(more);
@@ -83,9 +86,8 @@ std::wstring GetCodec(const std::wstring& encoding)
 {
     return encoding.substr(0, encoding.find(L'.', std::wstring_view(L"Encoding.Audio.").size()));
 }
-} // namespace
 
-ProfilePtr MakeNearestProfile(const ProfileMaker& make, const SourceFacts& source, const Settings& wanted)
+ProfilePtr FindNearestProfile(const ProfileMaker& make, const SourceFacts& source, const Settings& wanted)
 {
     const ProfilePtr usual = make({});
     const Settings settings = WithBitrateMode(usual, wanted);
@@ -96,6 +98,9 @@ ProfilePtr MakeNearestProfile(const ProfileMaker& make, const SourceFacts& sourc
         if (const std::wstring* const setting = FindSetting(settings, name))
             chosen.push_back(*setting);
     }
+    // What goes wrong now does so with any choice, but a bitrate may need another way of coding.
+    if (!FindSetting(settings, KMTAudioProperty::Bitrate))
+        make(Join(chosen, settings));
     // besides: ways to make it possible.
     const auto choose = [&](const std::wstring& name, double value, const Settings& besides = {}) {
         const std::wstring* const setting = FindSetting(settings, name);
@@ -134,11 +139,89 @@ ProfilePtr MakeNearestProfile(const ProfileMaker& make, const SourceFacts& sourc
     choose(KMTAudioProperty::SampleRate, source.sampleRate);
     choose(KMTAudioProperty::BitsPerSample, source.bitsPerSample);
 
-    chosen.insert(chosen.end(), settings.begin(), settings.end());
-    const ProfilePtr profile = make(chosen); // tells what is wrong with the settings
+    const ProfilePtr profile = make(Join(chosen, settings)); // tells what is wrong with the settings
     if (!FindSetting(settings, KMTAudioProperty::Bitrate))
         RestoreBitrate(profile, ReadNumber(usual, KMTAudioProperty::Bitrate));
     return profile;
+}
+
+// What one of the settings could be instead; empty when there is nothing, or only 0.
+std::wstring GetPossibleValues(const ProfileMaker& find, Settings settings, const std::wstring& changed)
+{
+    std::erase(settings, changed);
+    const ProfilePtr profile = TryChoices(find, settings, {});
+    if (!profile)
+        return {};
+    const std::wstring name = NameOf(changed);
+    const auto isPossible = [&](const std::wstring& value) {
+        return TryChoices(find, settings, {name + L"=" + value}) != nullptr;
+    };
+    if (const Settings values = GetAllowedValues(profile, name); !values.empty())
+    {
+        std::wstring text;
+        for (const std::wstring& value : values)
+        {
+            if (isPossible(value))
+                text += (text.empty() ? L"" : L", ") + value;
+        }
+        return text;
+    }
+    LONGLONG possible = WideToInt64(ReadProperty(profile, name).c_str());
+    LONGLONG impossible = WideToInt64(changed.c_str() + name.size() + 1);
+    const bool isTooMuch = impossible > possible;
+    while (std::abs(impossible - possible) > 1)
+    {
+        const LONGLONG middle = possible + (impossible - possible) / 2;
+        (isPossible(std::to_wstring(middle)) ? possible : impossible) = middle;
+    }
+    return possible ? std::to_wstring(possible) + (isTooMuch ? L" at most" : L" at least") : L"";
+}
+
+// Which setting is the first that doesn't go with those before it, and what would.
+std::wstring DescribeConflict(const ProfileMaker& find, const Settings& settings)
+{
+    Settings others;
+    while (TryChoices(find, others, {settings[others.size()]}))
+        others.push_back(settings[others.size()]);
+    const std::wstring wrong = settings[others.size()];
+    Settings changeable{wrong};
+    std::wstring text = wrong + L": not possible with what else is set";
+    try
+    {
+        find({wrong});
+        const auto other =
+            std::ranges::find_if(others, [&](const auto& one) { return !TryChoices(find, {one}, {wrong}); });
+        if (other != others.end())
+        {
+            changeable.push_back(*other);
+            text = *other + L" doesn't go with " + wrong;
+        }
+    }
+    catch (const Conflict& alone)
+    {
+        text = WideFromUtf8(alone.what());
+    }
+    others.push_back(wrong);
+    for (const std::wstring& setting : changeable)
+    {
+        if (const std::wstring values = GetPossibleValues(find, others, setting); !values.empty())
+            return text + L"; " + NameOf(setting) + L" can be " + values;
+    }
+    return text;
+}
+} // namespace
+
+ProfilePtr MakeNearestProfile(const ProfileMaker& make, const SourceFacts& source, const Settings& settings)
+{
+    const ProfileMaker find = [&](const Settings& some) { return FindNearestProfile(make, source, some); };
+    try
+    {
+        return find(settings);
+    }
+    catch (const Conflict&)
+    {
+        throw Failure{DescribeConflict(find, settings)};
+    }
 }
 
 std::wstring GetSideEffects(IKMTranscoderProfileGeneric* usual, IKMTranscoderProfileGeneric* profile,

@@ -183,11 +183,18 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const Arguments& arguments, con
     return profile;
 }
 
-std::wstring GetSideEffects(const Arguments& arguments, const SourceFacts& source, IKMTranscoderProfileGeneric* profile)
+std::wstring GetSideEffects(const Arguments& arguments, SourceFacts source, IKMTranscoderProfileGeneric* profile)
 {
     if (arguments.settings.empty())
         return {};
-    return GetSideEffects(MakeProfile({.output = arguments.output}, source), profile, arguments.settings);
+    if (FindSetting(arguments.settings, KMTAudioProperty::Channels))
+        source.channels = 2; // of more, the usual bitrate is rounded up
+    const CComPtr<IKMTranscoderProfileGeneric> usual = MakeProfile({.output = arguments.output}, source);
+    if (!source.lines)
+        usual->RemoveVideoStream(0);
+    if (source.channelsOfTracks.empty())
+        usual->RemoveAudioStream(0);
+    return GetSideEffects(usual, profile, arguments.settings);
 }
 
 std::wstring GetKnownExtensions()

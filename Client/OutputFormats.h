@@ -10,8 +10,7 @@
 // The profile for the output's extension, with the user's settings.
 CComPtr<IKMTranscoderProfileGeneric> MakeProfile(const Arguments& arguments, const SourceFacts& source);
 // What the settings have changed in it beside themselves: "PROPERTY=VALUE, …", or empty.
-std::wstring GetSideEffects(const Arguments& arguments, const SourceFacts& source,
-                            IKMTranscoderProfileGeneric* profile);
+std::wstring GetSideEffects(const Arguments& arguments, SourceFacts source, IKMTranscoderProfileGeneric* profile);
 // "wav, mp3, …"
 std::wstring GetKnownExtensions();
 // The format is one for sound, but its profile would take pictures too.

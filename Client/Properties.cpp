@@ -1,13 +1,11 @@
 #include "Properties.h"
 
-#include "Failure.h"
-
 #include <KMTProfileProperties.h>
 #include <KMTProfileValues.h>
 #include <comutils.h>
 
 #include <algorithm>
-#include <cstdlib>
+#include <map>
 
 namespace
 {
@@ -67,11 +65,6 @@ std::wstring AllowedValues(IKMProfilePropertyContainer* properties, BSTR name, b
     return text.empty() ? std::wstring(NoValue) : text;
 }
 
-std::wstring NameOf(const std::wstring& setting)
-{
-    return setting.substr(0, setting.find(L'='));
-}
-
 std::vector<CComPtr<IKMProfilePropertyContainer>> GetSections(IKMTranscoderProfileGeneric* profile)
 {
     std::vector<CComPtr<IKMProfilePropertyContainer>> sections(3);
@@ -127,6 +120,11 @@ std::pair<std::wstring, bool> GetContainer(IKMTranscoderProfileGeneric* profile)
 }
 } // namespace
 
+std::wstring NameOf(const std::wstring& setting)
+{
+    return setting.substr(0, setting.find(L'='));
+}
+
 std::wstring ReadProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& name)
 {
     const auto section = FindSection(profile, name);
@@ -165,90 +163,21 @@ void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setti
     throw Failure{setting + L": not possible; allowed are " + AllowedValues(section, name, ruledOut)};
 }
 
-namespace
-{
-struct AppliedSetting
-{
-    std::wstring text, stored; // PROPERTY=VALUE, and the value as the profile has it
-};
-
-// Empty when it goes with those before it and with the output's container.
-std::wstring SetBeside(const std::vector<AppliedSetting>& others, const std::wstring& setting,
-                       IKMTranscoderProfileGeneric* profile, const std::wstring& output)
-{
-    const auto container = GetContainer(profile);
-    SetProperty(profile, setting);
-    if (NameOf(setting) != KMTGeneralProperty::KDProfileType && GetContainer(profile) != container)
-        return setting + L": not possible in " + output;
-    for (const AppliedSetting& other : others)
-    {
-        if (NameOf(other.text) != NameOf(setting) && ReadProperty(profile, NameOf(other.text)) != other.stored)
-            return other.text + L" doesn't go with " + setting;
-    }
-    return {};
-}
-
-// What a property could be instead of a number that goes too far, or one of the values of a list. before: the profile
-// without the setting.
-std::wstring GetPossibleValues(const std::vector<AppliedSetting>& others, const std::wstring& setting, BSTR before,
-                               const std::wstring& output)
-{
-    const std::wstring name = NameOf(setting);
-    CComPtr<IKMProfileFactoryGeneric> factory;
-    Check(factory.CoCreateInstance(CLSID_KMProfileFactoryGeneric), L"the engine makes no profiles");
-    const auto copy = [&] {
-        CComPtr<IKMTranscoderProfileGeneric> profile;
-        Check(factory->CreateProfileFromXml(before, &profile), L"the engine makes no profiles");
-        return profile;
-    };
-    const auto isPossible = [&](const std::wstring& value) {
-        try
-        {
-            return SetBeside(others, name + L"=" + value, copy(), output).empty();
-        }
-        catch (const Failure&) // not beside the others
-        {
-            return false;
-        }
-    };
-    const auto values = GetRestriction(FindSection(copy(), name), CComBSTR(name), false);
-    CComBSTR kind;
-    if (values && SUCCEEDED(values->GetRestrictionType(&kind)) && kind == KMTRestrictionType::Range)
-    {
-        LONGLONG possible = WideToInt64(ReadProperty(copy(), name).c_str());
-        LONGLONG impossible = WideToInt64(setting.c_str() + name.size() + 1);
-        const bool isTooMuch = impossible > possible;
-        while (std::abs(impossible - possible) > 1)
-        {
-            const LONGLONG middle = possible + (impossible - possible) / 2;
-            (isPossible(std::to_wstring(middle)) ? possible : impossible) = middle;
-        }
-        return std::to_wstring(possible) + (isTooMuch ? L" at most" : L" at least");
-    }
-    std::wstring possible;
-    for (const CComVariant& value : GetList(values))
-        if (isPossible(Text(value)))
-            possible += (possible.empty() ? L"" : L", ") + Text(value);
-    return possible;
-}
-} // namespace
-
 void ApplySettings(IKMTranscoderProfileGeneric* profile, const std::vector<std::wstring>& settings,
                    const std::wstring& output)
 {
-    std::vector<AppliedSetting> applied;
+    std::map<std::wstring, std::wstring> applied; // as the profile has them
     for (const std::wstring& setting : settings)
     {
         const std::wstring name = NameOf(setting);
-        CComBSTR before;
-        Check(profile->SaveToXml(&before), L"the engine saves no profiles");
-        if (const std::wstring conflict = SetBeside(applied, setting, profile, output); !conflict.empty())
-        {
-            const std::wstring possible = GetPossibleValues(applied, setting, before, output);
-            throw Failure{conflict + (possible.empty() ? L"" : L"; " + name + L" can be " + possible)};
-        }
-        std::erase_if(applied, [&](const AppliedSetting& other) { return NameOf(other.text) == name; });
-        applied.push_back({setting, ReadProperty(profile, name)});
+        const auto container = GetContainer(profile);
+        SetProperty(profile, setting);
+        applied[name] = ReadProperty(profile, name);
+        const bool keepsContainer = name == KMTGeneralProperty::KDProfileType || GetContainer(profile) == container;
+        if (!keepsContainer || std::ranges::any_of(applied, [&](const auto& other) {
+                return ReadProperty(profile, other.first) != other.second;
+            }))
+            throw Conflict{setting + L": not possible in " + output};
     }
 }
 

@@ -1,6 +1,8 @@
 // The properties of a profile as texts.
 #pragma once
 
+#include "Failure.h"
+
 #include <KMTProfiles.h>
 
 #include <string>
@@ -8,8 +10,12 @@
 
 // Sets "PROPERTY=VALUE" in the section of the profile that has the property.
 void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setting);
-// Sets all. One may bring others with it: two that don't go together are a Failure, and one that needs another
-// container than the output has.
+std::wstring NameOf(const std::wstring& setting);
+// A setting doesn't go with those before it, or needs another container than the output has.
+struct Conflict : Failure
+{
+    using Failure::Failure;
+};
 void ApplySettings(IKMTranscoderProfileGeneric* profile, const std::vector<std::wstring>& settings,
                    const std::wstring& output);
 // As it stands in the profile; empty when that has no such property.

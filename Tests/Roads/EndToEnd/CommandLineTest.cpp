@@ -183,6 +183,17 @@ TEST_F(CommandLine, ChangesNothingUnsetThatCanStay)
     }
 }
 
+TEST_F(CommandLine, TellsOfNoEffectThatNobodyHasOrMisses)
+{
+    folder.Make("silent.mp4", "-f lavfi -i testsrc2=s=64x48:d=0.2");
+    folder.Make("six.wav", "-f lavfi -i sine=d=0.2:r=48000 -ac 6");
+    for (const char* const conversion :
+         {"KMT.VideoProperty.FrameRate=29.97 silent.mp4 a.mpg", "KMT.AudioProperty.Bitrate=192000 silent.mp4 b.mp4",
+          "KMT.GeneralProperty.KDProfileType={D0000008-E965-440D-9C3E-E04704629F99} six.wav c.mkv",
+          "KMT.AudioProperty.Channels=2 six.wav d.ogg"})
+        EXPECT_EQ(Run(std::string("--set ") + conversion), Success) << conversion;
+}
+
 TEST_F(CommandLine, MakesMpeg4WithoutDamage)
 {
     folder.Make("film.mkv", "-f lavfi -i testsrc2=s=640x360:d=2 -c:v libx264 -preset ultrafast -qp 10");
@@ -338,6 +349,12 @@ TEST_F(CommandLine, SaysWhatIsWrong)
          "Width=1280: not possible in b.m2ts; KMT.VideoProperty.Width can be 0, 720, 1920\n"},
         {"--set KMT.VideoProperty.Width=8000 a.mp4 b.mp4",
          "Width=8000: not possible in b.mp4; KMT.VideoProperty.Width can be 4096 at most\n"},
+        {"--set KMT.AudioProperty.Bitrate=192000 --set KMT.AudioProperty.BitrateMode=BitrateMode.Variable a.mp4 b.m4a",
+         "; KMT.AudioProperty.BitrateMode can be BitrateMode.Average, BitrateMode.Constant\n"},
+        {"--set KMT.AudioProperty.Bitrate=192000 --set KMT.AudioProperty.Quality=0.5 a.mp4 b.wmv",
+         "KMT.AudioProperty.Bitrate=192000 doesn't go with KMT.AudioProperty.Quality=0.5\n"},
+        {"--set KMT.AudioProperty.Channels=2 --set KMT.AudioProperty.Bitrate=384000 a.mp4 b.mp4",
+         "; KMT.AudioProperty.Bitrate can be 64000, 96000, 128000, 160000, 192000, 256000, 320000\n"},
         {"--set KMT.VideoProperty.BitrateMode=BitrateMode.Average --set KMT.GeneralProperty.EncodingPass=2 a.mp4 b.mp4",
          "(TMPDIR)", 1, "TMPDIR=missing"},
         {"a.mp4 b.wma", "(TMPDIR)", 1, "TMPDIR=missing"},
