@@ -405,7 +405,7 @@ public:
 protected:
     // S_OK: deliver it; S_FALSE: the stream ends; a failure ends the stream and the run.
     virtual HRESULT FillBuffer(IMediaSample* sample) = 0;
-    virtual HRESULT GetMediaType(CMediaType* type) { return E_UNEXPECTED; }
+    virtual HRESULT GetMediaType(CMediaType*) { return E_UNEXPECTED; }
     virtual HRESULT OnThreadCreate() { return S_OK; }
     virtual HRESULT OnThreadStartPlay() { return S_OK; }
     virtual HRESULT OnThreadDestroy() { return S_OK; }
