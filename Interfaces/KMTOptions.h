@@ -125,7 +125,9 @@ enum KMT_Error : LONG
 enum KMT_Action : LONG
 {
     KMT_Action_None = 0, // a callback leaves it to the option; an existing target gets another name
-    KMT_Action_Stop = 1, // ends this job, in a list the run; CancelTranscoder ends every run
+    // Ends this job, in a list the run; CancelTranscoder ends every run. At an existing target the job's code is
+    // KMT_Error_BuildEncoderGraph, in a list KMT_Error_CannotUseSource.
+    KMT_Action_Stop = 1,
     // An existing target stays and its job is left out: it reads Failed with KMT_Error_NotValidTarget. A list goes on
     // after a failed item, and the part that was written stays (Docs/lists.md).
     KMT_Action_Skip = 2,
@@ -246,6 +248,8 @@ struct IKMTranscoderOptionSetOutputFileName : IUnknown
 {
     static constexpr IID iid = "{68C3A5F6-3129-4C5B-9035-4A6C59D9DE8F}"_guid;
     virtual HRESULT GetOutputFileName(BSTR* pName, VARIANT_BOOL* pAppendExtension) = 0;
+    // Slashes become "_": for another folder, which must exist, give an absolute path. The extension of AAC songs is
+    // .mp4: for .m4a, end the name with it and append none.
     virtual HRESULT SetOutputFileName(BSTR name, VARIANT_BOOL appendExtension) = 0;
 };
 
@@ -357,9 +361,9 @@ struct IKMTranscoderOptionGenericProfile : IUnknown
 {
     static constexpr IID iid = "{C1D4E312-86C8-4869-AD5A-2DC3E2440A31}"_guid;
     // Makes the item's default profile when none was set. New profiles don't keep the source's format. That of a film
-    // makes it 720 x 576 at 25 pictures a second: set width, height and frame rate to 0 to keep the source's. Sound is
-    // converted to the default rate, channels and depth of its format, such as 44100 Hz, two channels and 16 bits in
-    // FLAC: set them to the source's (Client/Examples/Files.cpp).
+    // makes it 720 x 576 at 25 pictures a second: set width, height and frame rate to 0 to keep the source's
+    // (Client/FilmSettings.h). Sound is converted to the default rate, channels and depth of its format, such as
+    // 44100 Hz, two channels and 16 bits in FLAC: set them to the source's (Client/Examples/Files.cpp).
     virtual HRESULT GetProfile(IKMTranscoderProfileGeneric** ppProfile) = 0;
     virtual HRESULT SetProfile(IKMTranscoderProfileGeneric* pProfile) = 0;
     virtual HRESULT GetProfileTypeCount(LONG* pCount) = 0;
@@ -587,9 +591,10 @@ struct IKMTCallbackAudioCdRipError : IUnknown
 struct IKMTCallbackTargetFileError : IUnknown
 {
     static constexpr IID iid = "{9CDEC3A6-A68D-4496-8C67-2FC0F4FAAD24}"_guid;
-    // The new path is used when the action asks for another name. The file splitter asks for each part and differs:
-    // 1 and 2 end the job as Failed (2 with KMT_Error_NotValidTarget) and leave all files as they were, 5 takes the new
-    // path if there is one, and every other answer, 0 too, writes over the part.
+    // The new path is used when the action asks for another name; a file that has it already is written over. The file
+    // splitter asks for each part and differs: 1 and 2 end the job as Failed (2 with KMT_Error_NotValidTarget) and
+    // leave all files as they were, 5 takes the new path if there is one, and every other answer, 0 too, writes over
+    // the part.
     virtual HRESULT OnTargetFileError(KMT_Error code, BSTR text, BSTR targetPath, LONG* pAction, BSTR* pNewPath) = 0;
 };
 

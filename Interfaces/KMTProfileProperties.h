@@ -3,7 +3,10 @@
 //
 // A value changes others that don't go with it, so the order counts. A new MP4 profile has HE-AAC, whose stereo ends at
 // 128 kbit/s: Bitrate=192000 alone gives six channels. Set the sound's Encoding before its Bitrate, and for M4A
-// BitrateMode.
+// BitrateMode. Switches such as Cabac take 1, not `true`.
+//
+// A new MP4 profile keeps interlaced pictures, which browsers show with combs, and makes files up to twice as large as
+// need be: Client/FilmSettings.h has better values.
 #pragma once
 
 namespace KMTGeneralProperty
@@ -43,7 +46,8 @@ inline constexpr wchar_t KeepMenus[] = L"KMT.GeneralProperty.KeepMenus";
 //   EncodingQuality  From 0 to 1, the best and largest; 0.6 in MP4 and its family, which have six steps, else 1. It
 //                    counts with BitrateMode.Variable, with which only MP4's family begins. In MPEG it is how long
 //                    motion is looked for, at the same size.
-//   Width, Height    0: as the source. In WMV, MPEG, FLV and photos one 0 leaves the whole size open: set both.
+//   Width, Height    0: as the source. In WMV and MPEG one 0 leaves the whole size open, as it does in typed FLV
+//                    profiles and all realtime ones: set both.
 //   AspectRatioX, AspectRatioY
 //                    The shape of the whole picture, such as 16 and 9, into which FramePlacement fits the source: first
 //                    with black bars. 0 and 0, the default: the source's shape before it is cropped; -1 and -1: the

@@ -662,9 +662,9 @@ struct IKMTranscoderProfileGeneric : IUnknown
 struct IKMProfileFactoryGeneric : IUnknown
 {
     static constexpr IID iid = "{792C8CAD-914A-48AE-BAE2-CC276FE7D498}"_guid;
-    // Films begin with 720 x 576 at 25 pictures a second: 0 for width, height and frame rate keeps the source's. Sound
-    // begins with a rate, channels and depth of the format's own; there is no 0 for the source's
-    // (Client/Examples/Files.cpp).
+    // Films begin with 720 x 576 at 25 pictures a second: 0 for width, height and frame rate keeps the source's
+    // (Client/FilmSettings.h). Sound begins with a rate, channels and depth of the format's own; there is no 0 for the
+    // source's (Client/Examples/Files.cpp).
     virtual HRESULT CreateProfile(BSTR typeKey, IKMTranscoderProfileGeneric** ppProfile) = 0;
     virtual HRESULT CreateProfileFromVariant(VARIANT source, IKMTranscoderProfileGeneric** ppProfile) = 0; // E_NOTIMPL
     virtual HRESULT CreateProfileFromXml(BSTR xml, IKMTranscoderProfileGeneric** ppProfile) = 0;

@@ -4,7 +4,8 @@
 #include "KMTOptions.h"
 
 // Finished shows once the target can be opened. It doesn't tell that the source ended early, as a broken download does:
-// compare the lengths (Client/Run.cpp). Failed may show before the job has removed its unfinished target.
+// compare the lengths that IKMDSMetaDataExtractor (KavoServices.h) reads. Failed may show before the job has removed
+// its unfinished target.
 enum TranscoderJobState : LONG
 {
     TranscoderJobState_Pending = 0,
@@ -16,9 +17,10 @@ enum TranscoderJobState : LONG
 };
 
 // A run has ended when the root's state is TranscoderJobState_Finished or a later one: until then the root reads
-// Running, also behind a job that has failed. CancelTranscoder then waits until what a failed job left is gone; jobs
-// that it kept from beginning stay Pending. A node's error code is in its options, under KMT_OPTION_ERROR_REPORT. A
-// failed job of a list reads Running, without a code, until its retries are used up.
+// Running, also behind a job that has failed. It has also ended once CancelTranscoder returns, which waits until what a
+// failed job left is gone. Jobs that it kept from beginning stay Pending, and so does the root if none had begun. A
+// node's error code is in its options, under KMT_OPTION_ERROR_REPORT. A failed job of a list reads Running, without a
+// code, until its retries are used up.
 struct IKMTranscoderProgress : IUnknown
 {
     static constexpr IID iid = "{F484984C-41AE-4DED-B107-7CAAABA2AA65}"_guid;

@@ -53,6 +53,7 @@ struct IKMTranscoderTarget : IUnknown
     virtual HRESULT GetConfigurator(BSTR name, VARIANT* pConfigurator) = 0;
 };
 
+// It runs its jobs one after another. For several at once, or to cancel a single one, give each its own transcoder.
 struct IKMTranscoder : IUnknown
 {
     static constexpr IID iid = "{B1B358A4-1715-44BE-BF16-4B4EC9E59CD8}"_guid;
