@@ -9,22 +9,6 @@ namespace
 {
 const Results Finished{"Finished"};
 
-// Newer versions of the DVD library greet each disc, and name places that they can't find, whoever takes what they log.
-std::string GetPrinted()
-{
-    const std::string text = testing::internal::GetCapturedStderr();
-    if (text.find("libdvdread: Encrypted DVD support unavailable") == text.npos)
-        return text;
-    std::string others;
-    std::istringstream lines(text);
-    for (std::string line; std::getline(lines, line);)
-    {
-        if (!line.empty() && !line.starts_with("libdvdread: ") && !line.starts_with("**")) // the greeting has a frame
-            others += line + "\n";
-    }
-    return others;
-}
-
 struct FilmRow
 {
     const char* disc;
@@ -428,7 +412,7 @@ TEST(DamagedDiscs, FailAndLeaveNoFile)
         EXPECT_EQ(client.Run(), Results{row.result});
         EXPECT_TRUE(std::filesystem::is_empty(client.out.Path()));
     }
-    EXPECT_EQ(GetPrinted(), "");
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 
 TEST(DamagedDiscs, TablesAreTakenFromTheBackupOrRefused)
@@ -451,6 +435,17 @@ TEST(DamagedDiscs, TablesAreTakenFromTheBackupOrRefused)
     EXPECT_TRUE(FAILED(DiscClient("pal", copy / L"").opened));
 }
 
+TEST(DamagedDiscs, AreRefusedWhereANameInAnImageHasNoEnd)
+{
+    const DiscCopy copy("pal.iso");
+    copy.Patch(L"pal.iso", [](std::string& image) {
+        const size_t length = image.find(std::string("\0\0\x08VIDEO_TS", 11)); // of what stands before the name
+        ASSERT_NE(length, image.npos);
+        image.replace(length, 2, "\xFF\xFF");
+    });
+    EXPECT_TRUE(FAILED(DiscClient("pal", copy / L"pal.iso").opened));
+}
+
 TEST(DamagedDiscs, EncryptedOnesAndOthersAreNotOpened)
 {
     const DiscCopy dvd("pal"), bluRay("bluray");
@@ -464,6 +459,6 @@ TEST(DamagedDiscs, EncryptedOnesAndOthersAreNotOpened)
         EXPECT_TRUE(FAILED(DiscClient("pal", path).opened));
     for (const std::wstring& path : {TestDisc("pal"), TestDisc("pal.iso"), TestDisc("made"), TestDisc("none")})
         EXPECT_TRUE(FAILED(DiscClient("bluray", path).opened));
-    EXPECT_EQ(GetPrinted(), "");
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 } // namespace

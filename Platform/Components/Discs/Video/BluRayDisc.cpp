@@ -2,11 +2,12 @@
 // where a playlist cuts into a group of them.
 #include "BluRayDisc.h"
 
+#include "DiscImage.h"
+
 #include <KavoVideoDiscs.h>
 
 #include <algorithm>
 #include <cstdio>
-#include <fstream>
 
 extern "C"
 {
@@ -31,22 +32,11 @@ struct Deleter
 };
 template <class T> using Owner = std::unique_ptr<T, Deleter>;
 
-// The library's reader of images prints when it is given anything else.
-bool IsUdfImage(const std::filesystem::path& path)
-{
-    std::ifstream image(path, std::ios::binary);
-    char descriptor[2048];
-    image.seekg(16 * sizeof(descriptor));
-    for (int left = 32; left > 0 && image.read(descriptor, sizeof(descriptor)); --left)
-        if (std::string_view(descriptor + 1, 4) == "NSR0")
-            return true;
-    return false;
-}
-
 Owner<BLURAY> OpenDisc(const std::filesystem::path& path)
 {
     [[maybe_unused]] static const bool isQuiet = (bd_set_debug_handler([](const char*) {}), true);
-    Owner<BLURAY> disc(is_directory(path) || IsUdfImage(path) ? bd_open(path.c_str(), nullptr) : nullptr);
+    const bool isReadable = is_directory(path) || !ListFiles(path, "BDMV").empty();
+    Owner<BLURAY> disc(isReadable ? bd_open(path.c_str(), nullptr) : nullptr);
     const BLURAY_DISC_INFO* const info = disc ? bd_get_disc_info(disc.get()) : nullptr;
     if (info && (info->aacs_detected || info->bdplus_detected))
         AtlThrow(VIDEODISC_E_COPY_PROTECTED);

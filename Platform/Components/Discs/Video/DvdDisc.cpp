@@ -1,39 +1,18 @@
 #include "DvdDisc.h"
 
 #include "DvdStretches.h"
-#include "Windows/ThreadLocale.h"
 
 #include <KavoVideoDiscs.h>
-#include <dvdread/dvd_udf.h>
 
 #include <algorithm>
-#include <strings.h>
 
 namespace Discs
 {
 namespace
 {
 constexpr int MostSets = 99, MostAngles = 9;
-constexpr int UnitsToCheck = 4, MostTableSectors = 1 << 12;
-constexpr dvd_logger_cb Silence{[](void*, dvd_logger_level_t, const char*, va_list) {}};
-
-// The library finds its files in whatever case they are written.
-dvd_reader_t* OpenReader(const std::filesystem::path& path)
-{
-    const CPlainLocale locale;
-    return DVDOpen2(nullptr, &Silence, path.c_str());
-}
-
-std::vector<uint8_t> ReadTableFile(dvd_reader_t* reader, int set, dvd_read_domain_t copy)
-{
-    const CPlainLocale locale;
-    const std::unique_ptr<dvd_file_t, decltype(&DVDCloseFile)> file(DVDOpenFile(reader, set, copy), DVDCloseFile);
-    const ssize_t size = file ? std::min<ssize_t>(DVDFileSize(file.get()), MostTableSectors) * SectorSize : 0;
-    std::vector<uint8_t> bytes(std::max<ssize_t>(size, 0));
-    if (size <= 0 || DVDReadBytes(file.get(), bytes.data(), size) != size)
-        ThrowDamaged();
-    return bytes;
-}
+constexpr int UnitsToCheck = 4;
+constexpr uint64_t MostTableSectors = 1 << 12;
 
 // Of an angle block only one cell counts.
 DvdCells GetCells(const DvdChain& chain, const DvdChapter& chapter, size_t angle)
@@ -95,7 +74,7 @@ std::filesystem::path FindInFolder(const std::filesystem::path& folder, const st
 {
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator(folder, error))
-        if (strcasecmp_l(entry.path().filename().c_str(), name.c_str(), GetPlainLocale()) == 0)
+        if (IsSameName(entry.path().filename(), name))
             return entry.path();
     return {};
 }
@@ -115,10 +94,9 @@ Ticks GetLength(const DvdCells& cells)
     return length;
 }
 
-DvdDisc::DvdDisc(const std::filesystem::path& path) : m_path(path), m_reader(OpenReader(path), DVDClose)
+DvdDisc::DvdDisc(const std::filesystem::path& path)
+    : m_path(path), m_stored(is_directory(path) ? std::vector<StoredFile>() : ListFiles(path, "VIDEO_TS"))
 {
-    if (!m_reader)
-        ThrowDamaged();
     int number = 0;
     for (const DvdTitleEntry& entry : ReadTitleList(ReadSoundTables(0)))
     {
@@ -151,16 +129,14 @@ const DvdTitleSet& DvdDisc::OpenTitleSet(int number)
 // The tables of the manager and of each title set are on the disc twice.
 std::vector<uint8_t> DvdDisc::ReadSoundTables(int set) const
 {
-    const std::lock_guard lock(m_readerLock);
-    std::vector<uint8_t> bytes;
-    for (const dvd_read_domain_t copy : {DVD_READ_INFO_FILE, DVD_READ_INFO_BACKUP_FILE})
+    for (const char* const extension : {".IFO", ".BUP"})
     {
-        const HRESULT hr = Guarded([&] {
-            bytes = ReadTableFile(m_reader.get(), set, copy);
-            set ? void(ReadSetTables(bytes)) : void(ReadTitleList(bytes));
-            return S_OK;
-        });
-        if (SUCCEEDED(hr))
+        VobFiles file;
+        AppendFile(file, GetDvdFileName(set, 0, extension));
+        const uint64_t count = std::min(file.GetSectorCount(), MostTableSectors);
+        std::vector<uint8_t> bytes(count * SectorSize);
+        const auto check = [&] { return set ? void(ReadSetTables(bytes)) : void(ReadTitleList(bytes)), S_OK; };
+        if (file.ReadSectors(0, count, bytes.data()) && SUCCEEDED(Guarded(check)))
             return bytes;
     }
     ThrowDamaged();
@@ -186,12 +162,11 @@ bool DvdDisc::AppendFile(VobFiles& files, const std::string& name) const
             files.Append(file, 0, size / SectorSize);
         return !error;
     }
-    const std::lock_guard lock(m_readerLock);
-    uint32_t size = 0;
-    const uint32_t first = UDFFindFile(m_reader.get(), ("/VIDEO_TS/" + name).c_str(), &size);
-    if (first)
-        files.Append(m_path, first, size / SectorSize);
-    return first != 0;
+    const auto stored =
+        std::ranges::find_if(m_stored, [&](const StoredFile& file) { return IsSameName(file.name, name); });
+    if (stored != m_stored.end())
+        files.Append(m_path, stored->firstSector, stored->sectorCount);
+    return stored != m_stored.end();
 }
 
 VobFiles DvdDisc::FindMenuVob(int set) const

@@ -1,18 +1,16 @@
 // A video DVD by its tables. A title plays the program chains that its chapters name; commands aren't run.
 #pragma once
 
+#include "DiscImage.h"
 #include "DvdUnits.h"
 
-#include <dvdread/dvd_reader.h>
-
 #include <map>
-#include <mutex>
 
 namespace Discs
 {
 inline constexpr int MostVobFiles = 9;
 
-// In whatever case of letters; empty when there is none.
+// Empty when there is none.
 std::filesystem::path FindInFolder(const std::filesystem::path& folder, const std::string& name);
 // Set 0 is the manager; part 0 has the tables and the menus.
 std::string GetDvdFileName(int set, int part, const char* extension);
@@ -60,8 +58,7 @@ private:
     bool AppendFile(VobFiles& files, const std::string& name) const;
 
     const std::filesystem::path m_path;
-    mutable std::mutex m_readerLock;                             // once it is open
-    std::unique_ptr<dvd_reader_t, decltype(&DVDClose)> m_reader; // finds the files
+    const std::vector<StoredFile> m_stored; // on an image or in a drive
     std::map<int, DvdTitleSet> m_sets;
     std::vector<DvdTitle> m_titles;
 };

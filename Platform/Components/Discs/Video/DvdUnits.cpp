@@ -60,6 +60,14 @@ void VobFiles::Append(const std::filesystem::path& path, uint64_t firstSector, u
     m_parts.push_back({path, firstSector, sectorCount});
 }
 
+uint64_t VobFiles::GetSectorCount() const
+{
+    uint64_t count = 0;
+    for (const Part& part : m_parts)
+        count += part.sectorCount;
+    return count;
+}
+
 // No file stays open: a drive can give its disc back.
 bool VobFiles::ReadSectors(uint64_t sector, size_t count, uint8_t* data) const
 {

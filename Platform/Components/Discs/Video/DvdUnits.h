@@ -44,6 +44,7 @@ class VobFiles
 public:
     // Adds a part of a file or drive behind what is there.
     void Append(const std::filesystem::path& path, uint64_t firstSector, uint64_t sectorCount);
+    uint64_t GetSectorCount() const;
     bool ReadSectors(uint64_t sector, size_t count, uint8_t* data) const;
 
     // Nothing where no unit begins.

@@ -1,8 +1,10 @@
 #include "Programme.h"
 
 #include "Windows/Paths.h"
+#include "Windows/ThreadLocale.h"
 
 #include <algorithm>
+#include <strings.h>
 
 namespace Discs
 {
@@ -46,5 +48,10 @@ std::filesystem::path FindDisc(const wchar_t* uri)
     if (!is_directory(status) && !is_regular_file(status) && !is_block_file(status))
         AtlThrow(HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND));
     return path;
+}
+
+bool IsSameName(const std::string& first, const std::string& second)
+{
+    return strcasecmp_l(first.c_str(), second.c_str(), GetPlainLocale()) == 0;
 }
 } // namespace Discs

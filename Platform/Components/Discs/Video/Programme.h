@@ -58,4 +58,6 @@ struct Programme
 [[noreturn]] void ThrowDamaged();
 // The full path of a folder, an image or a drive, given as a path or file URL.
 std::filesystem::path FindDisc(const wchar_t* uri);
+// Discs have their names in whatever case of letters.
+bool IsSameName(const std::string& first, const std::string& second);
 } // namespace Discs

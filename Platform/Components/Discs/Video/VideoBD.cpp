@@ -1,11 +1,8 @@
 // The component for Blu-rays.
 #include "BluRayDisc.h"
 #include "DiscItem.h"
-#include "Windows/ThreadLocale.h"
 
 #include <ClassTable.h>
-
-#include <strings.h>
 
 namespace Discs
 {
@@ -21,7 +18,7 @@ public:
 
     void Open(const std::filesystem::path& path)
     {
-        m_path = strcasecmp_l(path.filename().c_str(), "BDMV", GetPlainLocale()) == 0 ? path.parent_path() : path;
+        m_path = IsSameName(path.filename(), "BDMV") ? path.parent_path() : path;
         m_root = DiscItem::CreateRoot(L"BdItem.MetaData.");
         for (const Playlist& playlist : ReadPlaylists(m_path))
             AddTitle(playlist);
