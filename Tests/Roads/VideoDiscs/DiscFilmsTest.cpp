@@ -446,6 +446,57 @@ TEST(DamagedDiscs, AreRefusedWhereANameInAnImageHasNoEnd)
     EXPECT_TRUE(FAILED(DiscClient("pal", copy / L"pal.iso").opened));
 }
 
+std::string Number(size_t value, int size)
+{
+    std::string bytes;
+    while (size-- > 0)
+        bytes += static_cast<char>(value >> 8 * size);
+    return bytes;
+}
+size_t GetNumber(const std::string& bytes, size_t at, int size)
+{
+    size_t value = 0;
+    for (const char byte : bytes.substr(at, size))
+        value = value << 8 | static_cast<uint8_t>(byte);
+    return value;
+}
+// Puts another table behind the rest, and its sector where that is told.
+void SetTable(std::string& tables, size_t place, const std::string& table)
+{
+    tables.replace(place, 4, Number(tables.size() / 2048, 4));
+    tables += table + std::string(2048 - table.size() % 2048, '\0');
+}
+
+// 99 titles with nine angles of 999 chapters; each has a chain with 255 cells, which are all the one with a jump.
+TEST(DamagedDiscs, AreRefusedSoonWhenTheyNameTheSameCellsAgainAndAgain)
+{
+    const DiscCopy copy("home");
+    copy.Patch(L"VIDEO_TS/VIDEO_TS.IFO", [](std::string& tables) {
+        std::string titles = Number(99, 2) + Number(0, 6);
+        for (int i = 0; i < 99; ++i)
+            titles += Number(0x0009'03E7'0000'0301, 8) + Number(0, 4);
+        SetTable(tables, 0xC4, titles);
+    });
+    copy.Patch(L"VIDEO_TS/VTS_03_0.IFO", [](std::string& tables) {
+        const size_t old = GetNumber(tables, 0xCC, 4) * 2048, chain = old + GetNumber(tables, old + 12, 4);
+        const std::string cell = tables.substr(chain + GetNumber(tables, chain + 0xE8, 2) + 24, 24);
+        std::string chapters = Number(1, 2) + Number(0, 2) + Number(11 + 4 * 999, 4) + Number(12, 4);
+        std::string chains = Number(999, 2) + Number(0, 6);
+        for (int i = 1; i <= 999; ++i)
+        {
+            chapters += Number(i, 2) + Number(1, 2);
+            chains += Number(0, 4) + Number(8 + 8 * 999, 4);
+        }
+        chains +=
+            Number(0x1FF, 4) + tables.substr(chain + 4, 0xE2) + Number(0xEC, 2) + Number(0xED, 2) + Number(0, 2) + '\1';
+        for (int i = 0; i < 255; ++i)
+            chains += cell;
+        SetTable(tables, 0xC8, chapters);
+        SetTable(tables, 0xCC, chains);
+    });
+    EXPECT_TRUE(FAILED(DiscClient("home", copy / L"").opened));
+}
+
 TEST(DamagedDiscs, EncryptedOnesAndOthersAreNotOpened)
 {
     const DiscCopy dvd("pal"), bluRay("bluray");

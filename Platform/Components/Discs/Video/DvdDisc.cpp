@@ -27,18 +27,36 @@ DvdCells GetCells(const DvdChain& chain, const DvdChapter& chapter, size_t angle
     return cells;
 }
 
-// Authoring programs count a jump of the clock as playing time.
-void LeaveOutJumps(DvdTitleSet& set)
+// Authoring programs count a jump of the clock as playing time. Chains often have the same cells.
+void LeaveOutJumps(DvdTitleSet& set, int& unitsLeft)
 {
+    std::map<DvdCellEntry, Ticks> lengths;
     for (auto& [number, chain] : set.tables.chains)
         for (DvdCellEntry& cell : chain.cells)
             if (HasJump(set, cell, cell.length))
-                Guarded([&] {
-                    Ticks length = 0;
-                    for (const Stretch& stretch : Locate(set, cell))
-                        length += stretch.last.end - stretch.first.begin;
-                    return cell.length = length, S_OK;
-                });
+            {
+                const auto [known, isNew] = lengths.try_emplace(cell, cell.length);
+                if (isNew)
+                    Guarded([&] {
+                        Ticks length = 0;
+                        for (const Stretch& stretch : Locate(set, cell, unitsLeft))
+                            length += stretch.last.end - stretch.first.begin;
+                        return known->second = length, S_OK;
+                    });
+                cell.length = known->second;
+            }
+}
+
+// Whether the tables have room for a title's cells beside those of other titles; damaged ones name some again and
+// again.
+bool TakeRoom(const std::vector<DvdChapter>& chapters, size_t& room)
+{
+    size_t count = 0;
+    for (const DvdChapter& chapter : chapters)
+        count += chapter.endCell - chapter.firstCell;
+    const bool fits = count <= room;
+    room -= fits ? count : 0;
+    return fits;
 }
 
 DvdTitle MakeTitle(int number, const DvdTitleEntry& entry, const DvdTitleSet& set)
@@ -98,12 +116,14 @@ DvdDisc::DvdDisc(const std::filesystem::path& path)
     : m_path(path), m_stored(is_directory(path) ? std::vector<StoredFile>() : ListFiles(path, "VIDEO_TS"))
 {
     int number = 0;
+    int unitsLeft = MostUnits;
     for (const DvdTitleEntry& entry : ReadTitleList(ReadSoundTables(0)))
     {
         ++number;
-        const DvdTitleSet& set = OpenTitleSet(entry.set);
+        DvdTitleSet& set = OpenTitleSet(entry.set, unitsLeft);
         const auto& titles = set.tables.titles;
-        if (entry.numberInSet >= 1 && entry.numberInSet <= std::ssize(titles) && !titles[entry.numberInSet - 1].empty())
+        if (entry.numberInSet >= 1 && entry.numberInSet <= std::ssize(titles) &&
+            !titles[entry.numberInSet - 1].empty() && TakeRoom(titles[entry.numberInSet - 1], set.tables.roomForCells))
             m_titles.push_back(MakeTitle(number, entry, set));
     }
     if (m_titles.empty())
@@ -111,7 +131,7 @@ DvdDisc::DvdDisc(const std::filesystem::path& path)
 }
 
 // It has no titles when its tables can't be read.
-const DvdTitleSet& DvdDisc::OpenTitleSet(int number)
+DvdTitleSet& DvdDisc::OpenTitleSet(int number, int& unitsLeft)
 {
     const auto [entry, isNew] = m_sets.try_emplace(number);
     DvdTitleSet& set = entry->second;
@@ -121,7 +141,7 @@ const DvdTitleSet& DvdDisc::OpenTitleSet(int number)
         Guarded([&] { return set.tables = ReadSetTables(ReadSoundTables(number)), S_OK; });
         set.vobs = FindTitleVobs(number);
         RefuseScrambled(set.vobs);
-        LeaveOutJumps(set);
+        LeaveOutJumps(set, unitsLeft);
     }
     return set;
 }

@@ -54,7 +54,7 @@ public:
     std::filesystem::path GetFolder() const;
 
 private:
-    const DvdTitleSet& OpenTitleSet(int number);
+    DvdTitleSet& OpenTitleSet(int number, int& unitsLeft);
     bool AppendFile(VobFiles& files, const std::string& name) const;
 
     const std::filesystem::path m_path;

@@ -91,10 +91,11 @@ Programme GetProgramme(std::shared_ptr<const DvdDisc> disc, const DvdTitleSet& s
     const std::shared_ptr<const DvdTitleSet> kept(std::move(disc), &set);
     Programme programme{"mpeg", GetTracks(cells)};
     std::shared_ptr<std::vector<Stretch>> run; // the cells of the last piece
+    int unitsLeft = MostUnits;
     for (const DvdCell& cell : cells)
     {
         const std::vector<int> ids = GetIds(*cells.front().chain, *cell.chain);
-        for (const Stretch& stretch : Locate(set, *cell.entry))
+        for (const Stretch& stretch : Locate(set, *cell.entry, unitsLeft))
         {
             if (!run || !stretch.first.GoesOnFrom(run->back().last) || ids != programme.pieces.back().ids)
             {

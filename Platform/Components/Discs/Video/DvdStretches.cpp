@@ -85,7 +85,7 @@ std::optional<DvdUnit> FindNeighbour(const DvdTitleSet& set, const DvdUnit& unit
     return {};
 }
 
-std::vector<Stretch> Locate(const DvdTitleSet& set, const DvdCellEntry& cell)
+std::vector<Stretch> Locate(const DvdTitleSet& set, const DvdCellEntry& cell, int& unitsLeft)
 {
     const Stretch whole{Steady(set, set.vobs.GetUnit(cell.firstUnit)), Steady(set, set.vobs.GetUnit(cell.lastUnit))};
     if (whole.last.sector < whole.first.sector)
@@ -99,9 +99,11 @@ std::vector<Stretch> Locate(const DvdTitleSet& set, const DvdCellEntry& cell)
         return {whole};
 
     std::vector<Stretch> stretches{{whole.first, whole.first}};
-    for (DvdUnit unit = whole.first; unit.sector < whole.last.sector;)
+    for (DvdUnit unit = whole.first; unit.sector < whole.last.sector; --unitsLeft)
     {
-        const DvdUnit next = Steady(set, set.vobs.GetNextUnit(unit));
+        if (unitsLeft <= 0)
+            ThrowDamaged();
+        const DvdUnit found = set.vobs.GetNextUnit(unit), next = found.Continues(unit) ? found : Steady(set, found);
         if (next.GoesOnFrom(unit))
             stretches.back().last = next;
         else

@@ -109,7 +109,7 @@ Track DescribeSubtitle(const Bytes& set, const Bytes& chain, size_t index)
 }
 
 // ------------------------------------------------------------------------------------------------------------ chains
-constexpr int64_t MostTitles = 99, MostChapters = 999, MostChains = 999;
+constexpr int64_t MostTitles = 99, MostChapters = 999, MostChains = 999, CellSize = 24;
 // Where the sectors of tables are told, and where a chain tells the places of its own.
 constexpr size_t TitleList = 0xC4, ChapterLists = 0xC8, Chains = 0xCC, UnitMap = 0xE4, Programs = 0xE6, Cells = 0xE8;
 
@@ -148,7 +148,7 @@ DvdChain ReadChain(const Bytes& set, const Bytes& bytes)
     Bytes cells = bytes.From(bytes.At(Cells, 2));
     for (int64_t left = bytes.At(3, 1); left > 0; --left)
     {
-        const Bytes cell = cells.Take(24);
+        const Bytes cell = cells.Take(CellSize);
         const int64_t block = cell.At(0, 1) >> 4; // 5: an angle block's first, 9: one in it, 13: its last
         chain.cells.push_back({left > 1 && (block == 5 || block == 9), ToTicks(cell.At(4, 4)),
                                static_cast<uint32_t>(cell.At(8, 4)), static_cast<uint32_t>(cell.At(16, 4))});
@@ -219,6 +219,7 @@ DvdSetTables ReadSetTables(std::span<const uint8_t> file)
     for (Bytes units = map.From(4).Take(map.At(0, 4) / 4 * 4); !units.IsEmpty();)
         tables.units.push_back(static_cast<uint32_t>(units.Number(4)));
     std::ranges::sort(tables.units);
+    tables.roomForCells = file.size() / CellSize;
     return tables;
 }
 } // namespace Discs

@@ -24,6 +24,8 @@ struct DvdCellEntry
     bool hasNextAngle = false; // the next cell is another angle of the same
     Ticks length = 0;
     uint32_t firstUnit = 0, lastUnit = 0; // sectors
+
+    auto operator<=>(const DvdCellEntry&) const = default;
 };
 
 struct DvdChain
@@ -45,6 +47,7 @@ struct DvdSetTables
     std::vector<std::vector<DvdChapter>> titles; // a damaged one has no chapters
     std::map<int, DvdChain> chains;              // those that chapters name, by their numbers
     std::vector<uint32_t> units;                 // the sectors where they begin, rising
+    size_t roomForCells = 0;                     // no file of that size can have more
 };
 DvdSetTables ReadSetTables(std::span<const uint8_t> file);
 } // namespace Discs

@@ -12,6 +12,8 @@ namespace Discs
 namespace
 {
 constexpr REFERENCE_TIME PalFrameTime = 400'000;
+// So many items of streams would take half a GB. Real discs have fewer, even those with 99 titles that shall mislead.
+constexpr size_t MostStreams = 100'000;
 
 // Null: there is none.
 void ShowResult(DiscItem& item, const VideoAnalysisResults* result)
@@ -165,7 +167,8 @@ private:
         DiscItem& item = m_root->AddChild(L"Title", name);
         const std::vector<DvdCells>& chapters = title.angles.front();
         SetChapters(item, title, 0);
-        for (size_t i = 0; i < chapters.size(); ++i)
+        const bool hasRoom = m_streamCount < MostStreams;
+        for (size_t i = 0; hasRoom && i < chapters.size(); ++i)
             SetCells(item.AddChild(L"Chapter", name + L" Chapter " + std::to_wstring(i + 1)), *title.set, chapters[i],
                      {title.number, 0, static_cast<int>(i) + 1});
     }
@@ -184,7 +187,9 @@ private:
     }
     void SetCells(DiscItem& item, const DvdTitleSet& set, const DvdCells& cells, DvdPlace place)
     {
-        item.SetProgramme([disc = m_disc, &set, cells] { return GetProgramme(disc, set, cells); }, GetTracks(cells),
+        const std::vector<Track> tracks = GetTracks(cells);
+        m_streamCount += tracks.size();
+        item.SetProgramme([disc = m_disc, &set, cells] { return GetProgramme(disc, set, cells); }, tracks,
                           GetLength(cells));
         m_videoItems[place] = item.GetChildren().front();
     }
@@ -192,6 +197,7 @@ private:
     std::shared_ptr<const DvdDisc> m_disc;
     CComPtr<DiscItem> m_root;
     std::map<DvdPlace, DiscItem*> m_videoItems; // in that tree
+    size_t m_streamCount = 0;                   // there
 
     std::recursive_mutex m_lock;
     CopySettings m_settings;
