@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <map>
 
 extern "C"
 {
@@ -150,15 +151,19 @@ Programme GetProgramme(const std::filesystem::path& path, const Playlist& playli
 {
     const std::shared_ptr<BLURAY> disc = OpenDisc(path);
     Programme programme{"mpegts", playlist.GetTracks()};
+    std::map<ClipName, std::shared_ptr<const Sequence>> sequences; // many items may play one
     for (const PlayItem& item : playlist.items)
     {
         const ClipName& clip = item.angles[angle < item.angles.size() ? angle : 0];
-        const Sequence sequence = ReadTable(disc.get(), "CLIPINF/" + clip.number + ".clpi",
-                                            [&](const auto& file) { return ReadSequence(file, clip.clock); });
-        if (item.begin + TicksPerSecond < sequence.begin || item.end > sequence.end + TicksPerSecond)
+        std::shared_ptr<const Sequence>& sequence = sequences[clip];
+        if (!sequence)
+            sequence = std::make_shared<const Sequence>(
+                ReadTable(disc.get(), "CLIPINF/" + clip.number + ".clpi",
+                          [&](const auto& file) { return ReadSequence(file, clip.clock); }));
+        if (item.begin + TicksPerSecond < sequence->begin || item.end > sequence->end + TicksPerSecond)
             ThrowDamaged();
         const auto open = [disc, clip, sequence](Ticks from, Ticks to) {
-            return PacketWalk(disc, clip.number, sequence, from, to);
+            return PacketWalk(disc, clip.number, *sequence, from, to);
         };
         programme.pieces.push_back({item.begin, item.end, GetIds(programme.tracks, item.tracks), open});
     }

@@ -12,6 +12,8 @@ struct ClipName
 {
     std::string number; // five digits
     int clock = 0;      // which of the clip's sequences
+
+    auto operator<=>(const ClipName&) const = default;
 };
 
 struct PlayItem

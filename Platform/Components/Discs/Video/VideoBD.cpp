@@ -20,8 +20,8 @@ public:
     {
         m_path = IsSameName(path.filename(), "BDMV") ? path.parent_path() : path;
         m_root = DiscItem::CreateRoot(L"BdItem.MetaData.");
-        for (const Playlist& playlist : ReadPlaylists(m_path))
-            AddTitle(playlist);
+        for (Playlist& playlist : ReadPlaylists(m_path))
+            AddTitle(std::make_shared<const Playlist>(std::move(playlist)));
     }
 
     HRESULT GetRootItem(IVideoDiscItem** root) override { return root ? m_root.QueryInterface(root) : E_POINTER; }
@@ -51,10 +51,10 @@ private:
     {
         return static_cast<size_t>(index) < parent->GetChildren().size() ? parent->GetChildren()[index].p : nullptr;
     }
-    void AddTitle(const Playlist& playlist)
+    void AddTitle(const std::shared_ptr<const Playlist>& playlist)
     {
-        const std::wstring id = WideFromUtf8(playlist.number);
-        const size_t angles = playlist.GetAngleCount();
+        const std::wstring id = WideFromUtf8(playlist->number);
+        const size_t angles = playlist->GetAngleCount();
         DiscItem& title = m_root->AddChild(angles > 1 ? L"TitleMultiAngle" : L"Title",
                                            L"Title " + std::to_wstring(m_root->GetChildren().size() + 1));
         title.SetValue(L"Id", CComVariant(id.c_str()));
@@ -68,12 +68,12 @@ private:
             SetPlaylist(angle, playlist, i);
         }
     }
-    void SetPlaylist(DiscItem& item, const Playlist& playlist, size_t angle) const
+    void SetPlaylist(DiscItem& item, const std::shared_ptr<const Playlist>& playlist, size_t angle) const
     {
-        const std::vector<Track> tracks = playlist.GetTracks();
-        item.SetChapters(playlist.chapterStarts);
-        item.SetProgramme([path = m_path, playlist, angle] { return GetProgramme(path, playlist, angle); }, tracks,
-                          playlist.GetLength());
+        const std::vector<Track> tracks = playlist->GetTracks();
+        item.SetChapters(playlist->chapterStarts);
+        item.SetProgramme([path = m_path, playlist, angle] { return GetProgramme(path, *playlist, angle); }, tracks,
+                          playlist->GetLength());
         for (size_t i = 0; i < tracks.size(); ++i)
         {
             item.GetChildren()[i]->SetValue(L"Id", CComVariant(std::to_wstring(tracks[i].id).c_str()));
