@@ -6,8 +6,12 @@ set(libraries ${CMAKE_INSTALL_LIBDIR})
 set(headers ${CMAKE_INSTALL_INCLUDEDIR}/KMTTranscoder)
 
 file(RELATIVE_PATH from_programs ${CMAKE_INSTALL_FULL_BINDIR} ${CMAKE_INSTALL_FULL_LIBDIR})
-set_target_properties(transcode PROPERTIES INSTALL_RPATH "$ORIGIN/${from_programs};$ORIGIN/${from_programs}/KMTTranscoder")
-set_target_properties(KMTTranscoder PROPERTIES INSTALL_RPATH "$ORIGIN/KMTTranscoder")
+# One search path for the build folder and the prefix: where they differ, CMake fills up the first with empty entries, and
+# such a one means the current folder.
+set_target_properties(transcode KMTTranscoder PROPERTIES BUILD_WITH_INSTALL_RPATH ON)
+set_target_properties(transcode PROPERTIES
+                      INSTALL_RPATH "$ORIGIN;$ORIGIN/${from_programs};$ORIGIN/${from_programs}/KMTTranscoder")
+set_target_properties(KMTTranscoder PROPERTIES INSTALL_RPATH "$ORIGIN/KMTTranscoder;$ORIGIN")
 install(TARGETS transcode KMTTranscoder)
 install(TARGETS Platform LIBRARY DESTINATION ${libraries}/KMTTranscoder)
 install(DIRECTORY Interfaces/ DESTINATION ${headers})

@@ -85,7 +85,7 @@ bool CopyBytes(int from, int to, off_t size)
         errno != ENOSYS)
     {
         const int error = errno;
-        static_cast<void>(ftruncate(to, before.st_size));
+        [[maybe_unused]] const int restored = ftruncate(to, before.st_size);
         errno = error;
         return false;
     }
