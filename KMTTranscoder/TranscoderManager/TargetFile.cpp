@@ -84,10 +84,10 @@ HRESULT GetTargetFilePath(IKMTranscoderItemConfigurator* pItem, const std::wstri
 }
 
 // ------------------------------------------------------------------------------------------------------ known again
-bool CMetFile::Open(const std::wstring& path, DWORD disposition)
+bool CMetFile::Open(const std::wstring& path, DWORD disposition, HANDLE pattern)
 {
     const HANDLE file = CreateFileW(path.c_str(), GENERIC_WRITE, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
-                                    nullptr, disposition, FILE_ATTRIBUTE_NORMAL, nullptr);
+                                    nullptr, disposition, FILE_ATTRIBUTE_NORMAL, pattern);
     if (file == INVALID_HANDLE_VALUE)
         return false;
     m_handle = file;
@@ -131,7 +131,8 @@ HRESULT CTargetFile::Prepare()
     if (m_strPath.empty())
         return S_OK;
     const auto make = [this](const std::wstring& path, const std::wstring& writtenPath) {
-        if (m_unfinished.Begin([&] { return m_written.Open(path, CREATE_NEW) ? path : L""; }).empty())
+        const HANDLE replaced = m_replaced.GetHandle(); // nobody else may read the new one either
+        if (m_unfinished.Begin([&] { return m_written.Open(path, CREATE_NEW, replaced) ? path : L""; }).empty())
             return false;
         MarkUnfinished(m_written.GetHandle());
         m_strWrittenPath = writtenPath;
@@ -207,8 +208,15 @@ HRESULT CTargetFile::Replace()
             return S_OK;
         }
     }
-    return MoveFileExW(m_strWrittenPath.c_str(), m_strReplacedPath.c_str(), MOVEFILE_REPLACE_EXISTING) ? S_OK
-                                                                                                       : LastResult();
+    // A file that is mounted by itself is written over. Until that is done, the new one is whole only under its own
+    // name, so it stays whatever happens.
+    m_unfinished.Keep();
+    if (MoveFileExW(m_strWrittenPath.c_str(), m_strReplacedPath.c_str(), MOVEFILE_REPLACE_EXISTING))
+        return S_OK;
+    const HRESULT hr = LastResult();
+    if (hr == HRESULT_FROM_WIN32(ERROR_WRITE_FAULT)) // it is cut off
+        Forget();
+    return hr;
 }
 
 // Is the file there still the one that was there at the beginning, and as unfinished as it was?

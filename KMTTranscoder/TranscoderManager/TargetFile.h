@@ -26,10 +26,11 @@ HRESULT GetTargetFilePath(IKMTranscoderItemConfigurator* pItem, const std::wstri
 class CMetFile
 {
 public:
-    bool Open(const std::wstring& path, DWORD disposition); // for writing; a last error
-    void Note(const std::wstring& path);                    // only looks at it; also that there is none
-    bool Has(const std::wstring& path) const;               // is it still the one of that name?
-    void Close(const std::wstring& path);                   // known by its size and time from now on
+    // For writing; a last error. A new one has the rights of the pattern.
+    bool Open(const std::wstring& path, DWORD disposition, HANDLE pattern = nullptr);
+    void Note(const std::wstring& path);      // only looks at it; also that there is none
+    bool Has(const std::wstring& path) const; // is it still the one of that name?
+    void Close(const std::wstring& path);     // known by its size and time from now on
     void Forget();
     HANDLE GetHandle() const { return m_handle; }
 

@@ -26,6 +26,11 @@ BOOL Succeeded(bool success)
     return success;
 }
 
+DWORD WriteErrorFromErrno(int error)
+{
+    return error == EIO ? DWORD{ERROR_WRITE_FAULT} : ErrorFromErrno(error);
+}
+
 bool AreSame(const struct stat& a, const struct stat& b)
 {
     return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
@@ -75,7 +80,7 @@ template <class Step> bool Transfer(DWORD size, DWORD* done, const Step& step)
 }
 
 // The target is as it was when there isn't enough room, if its file system can tell that beforehand. In others
-// posix_fallocate would read the target, which is only open for writing.
+// posix_fallocate would read the target, which is only open for writing. False with errno: EIO where it is cut off.
 bool CopyBytes(int from, int to, off_t size)
 {
     struct stat before;
@@ -92,7 +97,10 @@ bool CopyBytes(int from, int to, off_t size)
     ssize_t count = 0;
     while ((count = sendfile(to, from, nullptr, INT_MAX)) > 0 || (count < 0 && errno == EINTR))
         ;
-    return count == 0 && ftruncate(to, size) == 0;
+    if (count == 0 && ftruncate(to, size) == 0)
+        return true;
+    errno = EIO;
+    return false;
 }
 
 // The target may be a file that keeps its place; false with errno.
@@ -111,7 +119,10 @@ bool CopyFile(const std::string& source, const std::string& target, bool replace
     const bool isCopied = CopyBytes(from, to, info.st_size);
     const int error = errno;
     if (close(to) != 0 && errno != EINTR && isCopied) // network folders may tell only now that it isn't whole
+    {
+        errno = EIO;
         return false;
+    }
     errno = error;
     return isCopied;
 }
@@ -152,13 +163,15 @@ HANDLE CreateFileW(LPCWSTR path, DWORD access, DWORD share, void* security, DWOR
         SetLastError(ERROR_INVALID_PARAMETER);
         return INVALID_HANDLE_VALUE;
     }
-    const int file = open(name.c_str(), mode, 0666);
+    struct stat info;
+    const auto model = pattern ? ObjectOf<File>(pattern) : nullptr;
+    const mode_t rights = model && fstat(*model, &info) == 0 ? (info.st_mode & 0666) | S_IRUSR | S_IWUSR : 0666;
+    const int file = open(name.c_str(), mode, rights);
     if (file < 0)
     {
         SetLastError(ErrorFromErrno(errno));
         return INVALID_HANDLE_VALUE;
     }
-    struct stat info;
     if (fstat(file, &info) == 0 && S_ISDIR(info.st_mode))
     {
         close(file);
@@ -197,7 +210,7 @@ BOOL WriteFile(HANDLE file, const void* buffer, DWORD size, DWORD* written, void
     if (success)
         return TRUE;
     object->NoteRefusedBytes();
-    SetLastError(errno == EIO ? DWORD{ERROR_WRITE_FAULT} : ErrorFromErrno(errno));
+    SetLastError(WriteErrorFromErrno(errno));
     return FALSE;
 }
 
@@ -323,7 +336,10 @@ BOOL MoveFileExW(LPCWSTR from, LPCWSTR to, DWORD flags)
         return TRUE;
     if (errno != EXDEV && errno != EBUSY) // the latter: a file that is mounted by itself, as containers have them
         return Succeeded(false);
-    return Succeeded(CopyFile(source, target, replace) && unlink(source.c_str()) == 0);
+    if (CopyFile(source, target, replace))
+        return Succeeded(unlink(source.c_str()) == 0);
+    SetLastError(WriteErrorFromErrno(errno));
+    return FALSE;
 }
 
 BOOL CreateDirectoryW(LPCWSTR path, void* security)

@@ -4,7 +4,11 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 TEST(TargetFile, StandsInPlaceUnlessAFileIsThere)
@@ -39,6 +43,8 @@ TEST(TargetFile, TakesThePlaceOfTheFileBehindALink)
     EXPECT_EQ(dropped.GetWritePath(), folder / L"real/unfinished 2.wav");
     dropped.Discard();
     ASSERT_EQ(kept.Prepare(), S_OK);
+    EXPECT_EQ(std::filesystem::status(folder.Path() / "real/unfinished 2.wav").permissions(),
+              std::filesystem::perms(0600));
     folder.Write(L"real/unfinished 2.wav", "new");
     EXPECT_EQ(ReadBytes(link), "earlier");
     ASSERT_EQ(kept.Keep(), S_OK);
@@ -46,6 +52,43 @@ TEST(TargetFile, TakesThePlaceOfTheFileBehindALink)
     EXPECT_TRUE(std::filesystem::is_symlink(folder.Path() / "a.wav"));
     EXPECT_EQ(std::filesystem::status(folder.Path() / "real/a.old").permissions(), std::filesystem::perms(0600));
     EXPECT_FALSE(PathFileExistsW((folder / L"real/unfinished 2.wav").c_str()));
+}
+
+// Containers have such files. They keep their place, so they are written over.
+TEST(TargetFile, StaysWholeUntilItIsCopiedOverAMountedFile)
+{
+    for (const bool endsProcess : {false, true})
+    {
+        const TempFolder folder;
+        const std::string mounted = Utf8FromWide(folder.Write(L"earlier", "a longer film"));
+        const std::wstring path = folder.Write(L"a.wav", "");
+        const pid_t child = fork();
+        if (!child)
+        {
+            if (unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0 ||
+                mount(mounted.c_str(), Utf8FromWide(path).c_str(), nullptr, MS_BIND, nullptr) != 0)
+                _exit(2);
+            CTargetFile target(path);
+            target.Prepare();
+            std::ofstream(Utf8FromWide(target.GetWritePath())) << "new film";
+            const FileSizeLimit limit(4);
+            if (endsProcess)
+                std::signal(SIGXFSZ, [](int) {
+                    DeleteUnfinishedFiles();
+                    _exit(0);
+                });
+            const bool isKept = SUCCEEDED(target.Keep());
+            target.Discard();
+            _exit(isKept || endsProcess);
+        }
+        int status = 0;
+        waitpid(child, &status, 0);
+        if (WEXITSTATUS(status) == 2)
+            GTEST_SKIP() << "mounting isn't allowed here";
+        EXPECT_EQ(status, 0);
+        EXPECT_EQ(ReadBytes(folder / L"earlier"), "new nger film");
+        EXPECT_EQ(ReadBytes(folder / L"unfinished 1.wav"), "new film");
+    }
 }
 
 // Whoever finishes first has the name. The other one, and whoever is cancelled, leave that file alone.
