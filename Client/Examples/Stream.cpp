@@ -70,6 +70,7 @@ void Copy(ISequentialStream* stream, std::FILE* output)
         const bool isWritten = std::fwrite(buffer, 1, read, output) == read && std::fflush(output) == 0;
         Check(isWritten ? S_OK : E_FAIL, L"the output can't be written");
     }
+    Check(std::fclose(output) == 0 ? S_OK : E_FAIL, L"the output can't be written");
 }
 } // namespace
 

@@ -19,7 +19,7 @@ const std::map<std::string, TransportStreamType> Forms{
     {"bdav", TransportStreamType_BDAV_192},
 };
 
-void Convert(TransportStreamType form, std::istream& input, std::ostream& output)
+void Convert(TransportStreamType form, std::istream& input, std::ofstream& output)
 {
     CComPtr<IKMTTransportStreamConverter> converter;
     Check(converter.CoCreateInstance(CLSID_KMTTransportStreamConverter), L"the engine can't be loaded");
@@ -43,7 +43,8 @@ void Convert(TransportStreamType form, std::istream& input, std::ostream& output
     Check(input.eof() ? S_OK : E_FAIL, L"the input can't be read");
     Check(converter->PutEndOfStream(), L"the input is no transport stream, or has no clock");
     writeWhatIsDone();
-    Check(output.flush() ? S_OK : E_FAIL, L"the output can't be written");
+    output.close(); // network folders may tell only now that it isn't whole
+    Check(output ? S_OK : E_FAIL, L"the output can't be written");
 }
 } // namespace
 
