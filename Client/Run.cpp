@@ -102,6 +102,7 @@ std::wstring GetAnswerText(HRESULT opened)
         {0x80190194, L"the server answers 404, Not Found"},
         {0x80190004, L"the server refuses it"},
         {0x80190005, L"the server has a fault, try again later"},
+        {0x80070027, L"there is not enough disk space in the folder for temporary files (TMPDIR)"},
     };
     const auto* row = std::ranges::find(Answers, static_cast<ULONG>(opened), &std::pair<ULONG, const wchar_t*>::first);
     return row == std::end(Answers) ? L"the address can't be opened" : row->second;

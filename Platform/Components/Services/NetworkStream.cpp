@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <curl/curl.h>
 #include <fcntl.h>
 #include <filesystem>
@@ -16,7 +17,24 @@ namespace Services
 {
 namespace
 {
+// It sets up libraries that `exit` takes down, the latest first. Here they come before whoever waits there for the last
+// fetch.
+[[maybe_unused]] const CURLcode isCurlReady = curl_global_init(CURL_GLOBAL_DEFAULT);
+
+// What both libraries are told that open addresses: whatever one of them opens must open with the other, too.
+constexpr char UserAgent[] = LIBAVFORMAT_IDENT;
+constexpr char Protocols[] = "http,https,ftp"; // wherever a server sends us on: never to local files
+constexpr long ChecksCertificates = 0;         // servers at home have their own, and some machines know none
 constexpr std::chrono::seconds AnswerLimit{30};
+// The codec library also takes one with spaces.
+std::string GetRequestAddress(const std::wstring& address)
+{
+    std::string text = Utf8FromWide(address);
+    for (size_t i = 0; (i = text.find(' ', i)) != std::string::npos;)
+        text.replace(i, 1, "%20");
+    return text;
+}
+
 // Of what may never end, as live television. Nobody can cancel it: the client waits for its call.
 constexpr std::chrono::minutes LongestFetch{5};
 constexpr std::uintmax_t LargestFile = uintmax_t{16} << 30;
@@ -60,10 +78,11 @@ public:
     {
         Media::Dictionary options;
         options.Set("rw_timeout", std::chrono::microseconds(AnswerLimit).count());
-        // Wherever a server sends us on: never to local files.
-        options.Set("protocol_whitelist", "http,https,ftp,tcp,tls,httpproxy");
+        options.Set("user_agent", UserAgent);
+        options.Set("protocol_whitelist", (Protocols + std::string(",tcp,tls,httpproxy")).c_str());
+        options.Set("tls_verify", ChecksCertificates);
         AVIOContext* io = nullptr;
-        CheckAnswer(avio_open2(&io, Utf8FromWide(address).c_str(), AVIO_FLAG_READ, nullptr, &options));
+        CheckAnswer(avio_open2(&io, GetRequestAddress(address).c_str(), AVIO_FLAG_READ, nullptr, &options));
         m_io.reset(io);
         m_size = avio_size(io);
     }
@@ -114,11 +133,6 @@ public:
         if (m_file < 0)
             AtlThrow(HRESULT_FROM_WIN32(ErrorFromErrno(errno)));
         unlink(path.c_str()); // it goes with the process, at the latest
-        if (const HRESULT hr = Fetch(); FAILED(hr))
-        {
-            close(m_file);
-            AtlThrow(hr);
-        }
     }
     ~FetchedFile() override { close(m_file); }
 
@@ -129,21 +143,29 @@ public:
         return done < 0 ? STG_E_READFAULT : S_OK;
     }
 
-private:
     HRESULT Fetch()
     {
+        const WorkInProgress work;
+        if (work.IsTooLate())
+            return E_ABORT;
         const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> request(curl_easy_init(), curl_easy_cleanup);
         if (!request)
             return E_OUTOFMEMORY;
         const auto set = [&](CURLoption option, auto value) { curl_easy_setopt(request.get(), option, value); };
-        const std::string address = Utf8FromWide(m_address);
         const long limit = static_cast<long>(AnswerLimit.count());
-        set(CURLOPT_URL, address.c_str());
-        set(CURLOPT_PROTOCOLS_STR, "http,https,ftp");
-        set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https,ftp");
+        set(CURLOPT_URL, GetRequestAddress(m_address).c_str());
+        set(CURLOPT_USERAGENT, UserAgent);
+        set(CURLOPT_PROTOCOLS_STR, Protocols);
+        set(CURLOPT_REDIR_PROTOCOLS_STR, Protocols);
+        set(CURLOPT_SSL_VERIFYPEER, ChecksCertificates);
+        set(CURLOPT_SSL_VERIFYHOST, ChecksCertificates);
+        // What the codec library does by itself.
+        set(CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
         set(CURLOPT_FOLLOWLOCATION, 1L);
+        set(CURLOPT_COOKIEFILE, ""); // keeps them for this request
+        set(CURLOPT_HTTPAUTH, CURLAUTH_BASIC | CURLAUTH_DIGEST);
+        set(CURLOPT_PROXY, getenv("http_proxy")); // for all protocols
         set(CURLOPT_FAILONERROR, 1L);
-        set(CURLOPT_USERAGENT, LIBAVFORMAT_IDENT); // as when it was asked for the size
         set(CURLOPT_NOSIGNAL, 1L);
         set(CURLOPT_CONNECTTIMEOUT, limit);
         set(CURLOPT_TIMEOUT, static_cast<long>(std::chrono::seconds(LongestFetch).count()));
@@ -158,10 +180,26 @@ private:
             CURLOPT_WRITEFUNCTION, +[](const char* bytes, size_t, size_t size, void* file) {
                 return static_cast<FetchedFile*>(file)->Add(bytes, size) ? size : 0;
             });
+        char fault[CURL_ERROR_SIZE] = "";
+        set(CURLOPT_ERRORBUFFER, fault);
         const CURLcode code = curl_easy_perform(request.get());
-        return code == CURLE_OK            ? S_OK
-               : code == CURLE_WRITE_ERROR ? HRESULT_FROM_WIN32(ERROR_DISK_FULL)
-                                           : STG_E_READFAULT;
+        // Many servers just close the connection, which TLS takes for a fault.
+        const bool isJustClosed = std::strstr(fault, "GnuTLS recv error (-110)");
+        if (code == CURLE_OK || (isJustClosed && m_size > 0 && EndsWithConnection(request.get())))
+            return S_OK;
+        const bool isDiskFull = code == CURLE_WRITE_ERROR && m_size < static_cast<int64_t>(LargestFile);
+        return isDiskFull ? HRESULT_FROM_WIN32(ERROR_HANDLE_DISK_FULL) : STG_E_READFAULT;
+    }
+
+private:
+    // Neither a length nor pieces tell where the file ends.
+    static bool EndsWithConnection(CURL* request)
+    {
+        curl_header* pieces = nullptr;
+        curl_off_t length = 0;
+        curl_easy_getinfo(request, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
+        return length < 0 &&
+               curl_easy_header(request, "Transfer-Encoding", 0, CURLH_HEADER, -1, &pieces) == CURLHE_MISSING;
     }
     bool Add(const char* bytes, size_t size)
     {
@@ -207,6 +245,8 @@ HRESULT NetworkSource::Open(IStream** out)
     *out = nullptr;
     return Guarded([&] {
         const std::lock_guard guard(m_lock);
+        if (FAILED(m_fetchFailure))
+            return m_fetchFailure;
         if (m_fetched)
             return CreateStorageStream(m_fetched, out);
         auto file = std::make_shared<NetworkFile>(m_address);
@@ -215,7 +255,11 @@ HRESULT NetworkSource::Open(IStream** out)
         if (file->IsRadio())
             return E_NOTIMPL;
         file.reset(); // some servers answer one after the other
-        m_fetched = std::make_shared<FetchedFile>(m_address);
+        const auto fetched = std::make_shared<FetchedFile>(m_address);
+        m_fetchFailure = fetched->Fetch();
+        if (FAILED(m_fetchFailure))
+            return m_fetchFailure;
+        m_fetched = fetched;
         return CreateStorageStream(m_fetched, out);
     });
 }

@@ -24,5 +24,6 @@ private:
     const std::wstring m_address;
     std::mutex m_lock; // held while it is fetched
     std::shared_ptr<Storage> m_fetched;
+    HRESULT m_fetchFailure = S_OK; // remembered: it may have taken minutes
 };
 } // namespace Services

@@ -158,11 +158,13 @@ TEST(UriAccess, OpensEntriesOfFoldersAndVirtualFolders)
     EXPECT_FALSE(Open<IUnknown>(L"", KMDS_ACCESSOR_CREATE_STREAM));
 }
 
-// Sends the same answer to whoever asks, always from its start.
+// Sends an answer to whoever asks, always from its start.
 class SimpleServer
 {
 public:
-    explicit SimpleServer(std::string answer) : m_answer(std::move(answer))
+    explicit SimpleServer(const std::string& answer) : SimpleServer([=](const std::string&) { return answer; }) {}
+    explicit SimpleServer(std::function<std::string(const std::string& request)> makeAnswer)
+        : m_makeAnswer(std::move(makeAnswer))
     {
         sockaddr_in address{};
         address.sin_family = AF_INET;
@@ -176,12 +178,14 @@ public:
             for (int client; (client = accept(m_socket, nullptr, nullptr)) >= 0; close(client))
             {
                 char request[4096];
-                if (recv(client, request, sizeof(request), 0) <= 0)
+                const ssize_t size = recv(client, request, sizeof(request), 0);
+                if (size <= 0)
                     continue;
                 ++answers;
-                for (size_t sent = 0; sent < m_answer.size();)
+                const std::string answer = m_makeAnswer({request, static_cast<size_t>(size)});
+                for (size_t sent = 0; sent < answer.size();)
                 {
-                    const ssize_t part = send(client, &m_answer[sent], m_answer.size() - sent, MSG_NOSIGNAL);
+                    const ssize_t part = send(client, &answer[sent], answer.size() - sent, MSG_NOSIGNAL);
                     if (part <= 0)
                         break;
                     sent += static_cast<size_t>(part);
@@ -200,7 +204,7 @@ public:
     std::atomic<int> answers = 0;
 
 private:
-    const std::string m_answer;
+    const std::function<std::string(const std::string&)> m_makeAnswer;
     const int m_socket = socket(AF_INET, SOCK_STREAM, 0);
     std::thread m_thread;
 };
@@ -250,16 +254,52 @@ TEST(UriAccess, FetchesFilesWhoseSizeNobodyTells)
         const auto source = Open<IKMDSCreateStream>(address, KMDS_ACCESSOR_CREATE_STREAM);
         CComPtr<IStream> stream;
         EXPECT_EQ(SUCCEEDED(source->CreateStream(&stream)), file.has_value());
-        if (!stream)
-            continue;
-        EXPECT_EQ(ReadAll(stream), file);
         const int answers = server.answers;
+        if (!stream)
+        {
+            EXPECT_TRUE(FAILED(source->CreateStream(&stream)));
+            EXPECT_LE(server.answers, answers + 1) << "it is fetched again";
+            continue;
+        }
+        EXPECT_EQ(ReadAll(stream), file);
         // Whoever else opens it while it is in use has the same.
         EXPECT_EQ(Open<IKMDSCreateStream>(address, KMDS_ACCESSOR_CREATE_STREAM)->CreateStream(&stream), S_OK);
         EXPECT_EQ(stream->Seek({-3}, STREAM_SEEK_END, nullptr), S_OK);
         EXPECT_EQ(ReadAll(stream), "art");
         EXPECT_EQ(server.answers, answers);
     }
+}
+
+// Another library reads those without a size.
+TEST(UriAccess, OpensTheSameAddressesWithAndWithoutASize)
+{
+    const struct
+    {
+        std::wstring user, name;
+        std::string wanted; // in the request
+        std::string refusal;
+    } cases[] = {
+        {L"", L"a film.bin", "/a%20film.bin", "400 Bad Request\r\n"},
+        {L"", L"a.bin", "Cookie: visit=1", "302 Found\r\nSet-Cookie: visit=1; path=/\r\nLocation: /b.bin\r\n"},
+        {L"me:pass%20word@", L"a.bin", "Authorization: Digest username=\"me\"",
+         "401 Unauthorized\r\nWWW-Authenticate: Digest realm=\"x\", nonce=\"y\", qop=\"auth\"\r\n"},
+    };
+    for (const auto& [user, name, wanted, refusal] : cases)
+        for (const char* const size : {"Content-Length: 5\r\n", ""})
+        {
+            SCOPED_TRACE(wanted + size);
+            const SimpleServer server([&](const std::string& request) {
+                return request.find(wanted) == std::string::npos
+                           ? "HTTP/1.1 " + refusal + "Content-Length: 0\r\nConnection: close\r\n\r\n"
+                           : std::string("HTTP/1.1 200 OK\r\nConnection: close\r\n") + size + "\r\nstart";
+            });
+            const auto source =
+                Open<IKMDSCreateStream>(L"http://" + user + L"127.0.0.1:" + std::to_wstring(server.port) + L"/" + name,
+                                        KMDS_ACCESSOR_CREATE_STREAM);
+            CComPtr<IStream> stream;
+            ASSERT_EQ(source->CreateStream(&stream), S_OK);
+            EXPECT_EQ(ReadAll(stream), "start");
+        }
 }
 
 TEST(UriAccess, TellsWhatAServerAnswers)
