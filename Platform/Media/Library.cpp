@@ -149,6 +149,11 @@ bool IsFilm(const AVStream& stream)
     return stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO && !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC);
 }
 
+bool IsLive(const AVFormatContext& file)
+{
+    return file.pb && !file.pb->seekable;
+}
+
 FramePtr NewFrame()
 {
     return Owned<FramePtr>(av_frame_alloc());

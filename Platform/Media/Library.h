@@ -31,7 +31,8 @@ using CodecPtr = std::unique_ptr<AVCodecContext, LibraryDeleter<avcodec_free_con
 FramePtr NewFrame();
 // How far a picture must be turned clockwise: 0, 90, 180 or 270. Null: no matrix.
 int GetRotation(const uint8_t* displayMatrix);
-bool IsFilm(const AVStream& stream); // pictures that are no cover
+bool IsFilm(const AVStream& stream);      // pictures that are no cover
+bool IsLive(const AVFormatContext& file); // more of it may not be there yet
 PacketPtr NewPacket();
 bool IsEmpty(const AVPacket& packet);      // it only tells a time
 size_t CountBytes(const AVPacket& packet); // with what it takes beside its data

@@ -127,12 +127,16 @@ void PacketReader::SkipUnread()
         m_input->streams[i]->discard = m_isRead(i) ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
 }
 
-// Some containers show new streams on the way. Nothing may wait for those that nobody wants.
+// Some containers show new streams on the way. Nothing may wait for those that nobody wants. But where a broadcast
+// moves to other streams, they alone tell how time goes on.
 HRESULT PacketReader::ReadFile(AVPacket* packet)
 {
     const HRESULT hr = m_input.Read(packet);
-    if (m_input->nb_streams > m_askedStreams)
-        SkipUnread();
+    for (; m_askedStreams < m_input->nb_streams; ++m_askedStreams)
+    {
+        if (!m_isRead(m_askedStreams))
+            m_input->streams[m_askedStreams]->discard = IsLive(*m_input.Context()) ? TellsTime : AVDISCARD_ALL;
+    }
     return hr;
 }
 
@@ -327,6 +331,8 @@ int64_t PacketReader::FindShownTime(const AVPacket& picture)
 // the others follow, so that they stay together. They may still have something of the part before.
 void PacketReader::FindPart(Stream& stream, REFERENCE_TIME told, REFERENCE_TIME due)
 {
+    if (m_latest > due + LongRecordedGap) // it paused before
+        due = m_latest;
     const auto fits = [&](REFERENCE_TIME leap) {
         return told + leap >= due - Second / 2 && told + leap <= due + LongRecordedGap;
     };
@@ -339,8 +345,8 @@ void PacketReader::FindPart(Stream& stream, REFERENCE_TIME told, REFERENCE_TIME 
 bool PacketReader::Mend(AVPacket& packet)
 {
     const auto index = static_cast<size_t>(packet.stream_index);
-    if (index >= m_streams.size())
-        m_streams.resize(index + 1);
+    if (index >= m_streams.size()) // it appears on the way, where the others are
+        m_streams.resize(index + 1, {.last = m_latest});
     Stream& stream = m_streams[index];
     const AVRational timeBase = m_input->streams[index]->time_base;
     if (IsEmpty(packet))

@@ -329,12 +329,10 @@ LONGLONG GetStreamDuration(const Input& input, const AVStream& stream)
     return std::max<LONGLONG>(0, end * 10 - (isMatroska ? start : 0));
 }
 
-// Of Ogg files. Where the page is marked as the last one, no more than a moment is missing.
-bool EndsWithinPage(AVIOContext& file)
+// Of an Ogg file, as far as it is there; empty when none is found.
+std::string ReadLastPage(AVIOContext& file)
 {
-    constexpr size_t Flags = 5, Count = 26, HeadSize = 27;
-    constexpr int LargestPage = HeadSize + 255 + 255 * 255;
-    constexpr char IsLast = 4;
+    constexpr int LargestPage = 27 + 255 + 255 * 255;
     const int64_t position = avio_tell(&file);
     std::string end(LargestPage, '\0');
     avio_seek(&file, std::max<int64_t>(0, avio_size(&file) - LargestPage), SEEK_SET);
@@ -342,11 +340,27 @@ bool EndsWithinPage(AVIOContext& file)
     avio_seek(&file, position, SEEK_SET);
     end.resize(static_cast<size_t>(std::max(read, 0)));
     const size_t begins = end.rfind("OggS");
-    if (begins == end.npos)
-        return false;
-    const std::string_view page = std::string_view(end).substr(begins);
+    return begins == end.npos ? "" : end.substr(begins);
+}
+
+// Recordings may have several parts, one behind the other; the length told is that of the last one. The parts of an Ogg
+// file have numbers.
+bool MayHaveParts(const Input& input)
+{
+    constexpr size_t Number = 14;
+    if (!av_match_name("ogg", input->iformat->name) || !input->pb)
+        return input->iformat->flags & AVFMT_TS_DISCONT;
+    const std::string last = ReadLastPage(*input->pb);
+    return last.size() < Number + 2 || AV_RL16(&last[Number]) != AV_RL16(&input.Head()[Number]);
+}
+
+// Where the page is marked as the last one, no more than a moment is missing.
+bool EndsWithinPage(std::string_view page)
+{
+    constexpr size_t Flags = 5, Count = 26, HeadSize = 27;
+    constexpr char IsLast = 4;
     if (page.size() < HeadSize)
-        return true;
+        return !page.empty();
     const auto count = static_cast<unsigned char>(page[Count]);
     size_t size = HeadSize + count;
     for (const char part : page.substr(HeadSize, count))
@@ -361,7 +375,7 @@ bool IsCutOff(const Input& input)
     if (!file || !(file->seekable & AVIO_SEEKABLE_NORMAL))
         return false;
     if (av_match_name("ogg", input->iformat->name))
-        return EndsWithinPage(*file);
+        return EndsWithinPage(ReadLastPage(*file));
     // An MP4 film in fragments counts no pictures at its beginning.
     const auto endsBehindFile = [&](const AVStream* stream) {
         const AVIndexEntry* const last =
@@ -542,9 +556,7 @@ MediaFacts DescribeMedia(const Input& input)
         facts.container = GetContainerName(input, *row);
     if (const int64_t whole = GetDuration(input); !isImage && whole != AV_NOPTS_VALUE)
         facts.duration = std::max<LONGLONG>(0, whole * 10);
-    // From the bitrate, or from the last part of a file that may have several.
-    facts.isDurationGuess =
-        input->duration_estimation_method != AVFMT_DURATION_FROM_STREAM || input->iformat->flags & AVFMT_TS_DISCONT;
+    facts.isDurationGuess = input->duration_estimation_method != AVFMT_DURATION_FROM_STREAM || MayHaveParts(input);
     facts.isCutOff = IsCutOff(input);
     facts.tellsLength = !facts.isCutOff && (input->duration_estimation_method == AVFMT_DURATION_FROM_STREAM ||
                                             (input->nb_streams && GetSignalledDuration(input, *input->streams[0])));

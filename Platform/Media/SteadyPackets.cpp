@@ -7,11 +7,11 @@ namespace Media
 {
 namespace
 {
-constexpr REFERENCE_TIME LargestShake = 400'000;     // a picture
-constexpr REFERENCE_TIME LongestDamage = 20'000'000; // some groups of pictures: often only their first has a time
-constexpr REFERENCE_TIME LeastPause = 2'000'000;     // less may be pictures that are missing
-constexpr int FoundOnCourse = 2;                     // one alone may be damaged itself
-constexpr size_t MostAhead = 2000;
+constexpr REFERENCE_TIME LargestShake = 400'000;        // a picture
+constexpr REFERENCE_TIME LongestDamage = 20'000'000;    // some groups of pictures: often only their first has a time
+constexpr REFERENCE_TIME LeastPause = 2'000'000;        // less may be pictures that are missing
+constexpr int FoundOnCourse = 2;                        // one alone may be damaged itself
+constexpr size_t MostAhead = 2000, MostLiveAhead = 300; // some seconds: the stream may have gone
 
 // In the order of the file: pictures are shown in another one.
 int64_t GetTime(const AVPacket& packet)
@@ -27,14 +27,15 @@ bool IsOff(const AVStream& stream, int64_t time, int64_t due)
 
 HRESULT SteadyPackets::Read(const AVFormatContext& file, PacketPtr* packet)
 {
+    m_mostAhead = IsLive(file) ? MostLiveAhead : MostAhead;
     if (m_ahead.empty() && !ReadAhead())
         return std::exchange(m_end, S_OK); // the reader may have more later
     *packet = std::move(m_ahead.front());
     m_ahead.pop_front();
     const AVStream& stream = *file.streams[(*packet)->stream_index];
     const AVMediaType kind = stream.codecpar->codec_type;
-    // Of a stream that is discarded by now, nothing more comes that could show the way.
-    if (stream.discard != AVDISCARD_ALL && file.iformat->flags & AVFMT_TS_DISCONT &&
+    // Of a stream that nobody reads, there may come nothing more that could show the way.
+    if (stream.discard == AVDISCARD_DEFAULT && file.iformat->flags & AVFMT_TS_DISCONT &&
         (kind == AVMEDIA_TYPE_VIDEO || kind == AVMEDIA_TYPE_AUDIO) && (*packet)->duration > 0)
         Mend(stream, **packet);
     return S_OK;
@@ -49,7 +50,7 @@ void SteadyPackets::Restart()
 
 bool SteadyPackets::ReadAhead()
 {
-    if (m_end != S_OK || m_ahead.size() == MostAhead)
+    if (m_end != S_OK || m_ahead.size() >= m_mostAhead)
         return false;
     PacketPtr packet = NewPacket();
     m_end = m_reader(packet.get());

@@ -35,6 +35,7 @@ private:
 
     const Reader m_reader;
     std::deque<PacketPtr> m_ahead;
+    size_t m_mostAhead = 0;
     HRESULT m_end = S_OK; // what the reader gave instead of a packet
     std::vector<Course> m_courses;
 };

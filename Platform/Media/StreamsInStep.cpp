@@ -19,13 +19,9 @@ constexpr REFERENCE_TIME FarApart = 100'000'000, FarApartLive = 20'000'000;
 constexpr REFERENCE_TIME LongEnd = 20'000'000;
 
 // Others may have long gaps.
-bool IsWaitedFor(const AVStream& stream)
+bool IsSteady(const AVStream& stream)
 {
     return (IsFilm(stream) || stream.codecpar->codec_type == AVMEDIA_TYPE_AUDIO) && stream.discard != AVDISCARD_ALL;
-}
-bool IsLive(const AVFormatContext& file)
-{
-    return file.pb && !file.pb->seekable;
 }
 } // namespace
 
@@ -86,7 +82,8 @@ StreamsInStep::Stream* StreamsInStep::FindFurthestBehind()
     for (Stream& stream : m_streams)
     {
         const REFERENCE_TIME place = stream.GetPlace(PacketsAhead);
-        if (stream.hasEnded || !IsWaitedFor(stream.description) || (found && place >= earliest))
+        const bool isWaitedFor = stream.description.discard != TellsTime || !stream.waiting.empty();
+        if (stream.hasEnded || !IsSteady(stream.description) || !isWaitedFor || (found && place >= earliest))
             continue;
         found = &stream;
         earliest = place;
@@ -116,7 +113,7 @@ void StreamsInStep::ReadOn(const AVFormatContext& file)
         return;
     Meet(file);
     Stream& stream = m_streams[static_cast<size_t>(next.packet->stream_index)];
-    if (!IsWaitedFor(stream.description))
+    if (!IsSteady(stream.description))
         m_ready.push_back(std::move(next.packet));
     else if (IsEmpty(*next.packet))
         stream.end = next.place;

@@ -8,6 +8,9 @@
 
 namespace Media
 {
+// The AVStream::discard of those that nobody reads, but whose packets tell how the time of a live source goes on.
+constexpr AVDiscard TellsTime = AVDISCARD_NONKEY;
+
 // The stream that is furthest behind goes on first. So whoever gets a picture or sound also gets the next one of its
 // stream, before the others go on for as long as it stands or pauses. What is ahead waits in memory; where that is
 // full, an empty packet tells that nothing of its stream comes before its time. One without a time tells that nothing

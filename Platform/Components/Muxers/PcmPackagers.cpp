@@ -208,7 +208,7 @@ private:
             const uint64_t expected = GetExpectedSize(&isGuess);
             if (!isGuess && expected > m_row.mostBytes) // told before hours of it are written
                 return HRESULT_FROM_WIN32(ERROR_FILE_TOO_LARGE);
-            m_isLarge = isGuess || expected > UINT32_MAX - 100;
+            m_isLarge = isGuess ? CanSeekBytes() : expected > UINT32_MAX - 100;
             m_hasHeader = true;
             const std::vector<BYTE> header = m_row.makeHeader(m_sound, expected, m_isLarge);
             const HRESULT hr = WriteBytes(header.data(), header.size());
@@ -220,20 +220,22 @@ private:
     }
 
     // For a header that can't be corrected: what follows the start, up to the duration told by the caller, else to that
-    // of the source; else without end.
+    // of the source; else without end. Where the source guesses its length, so has the caller: players would cut off
+    // what is longer.
     uint64_t GetExpectedSize(bool* isGuess)
     {
-        REFERENCE_TIME end = m_duration;
+        REFERENCE_TIME end = m_duration, length = 0;
+        CBasePin* input = GetPin(0);
         if (end <= 0 && SegmentStop() != INT64_MAX)
             end = SegmentStop();
-        CBasePin* input = GetPin(0);
-        if (end <= 0 && input && input->GetConnected())
+        else if (input && input->GetConnected())
         {
             if (const CComQIPtr<IMediaSeeking> seeking(input->GetConnected()); seeking)
-                *isGuess = seeking->GetDuration(&end) != S_OK;
+                *isGuess = seeking->GetDuration(&length) > S_OK;
+            end = end > 0 ? end : length;
         }
         const REFERENCE_TIME duration = end - SegmentStart();
-        if (duration <= 0)
+        if (*isGuess || duration <= 0)
         {
             *isGuess = true;
             return UINT32_MAX;

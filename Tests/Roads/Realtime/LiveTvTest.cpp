@@ -163,6 +163,23 @@ TEST_F(LiveTv, ASecondSoundTrackMayComeAndGo)
     }
 }
 
+// As regional programmes do. The last picture stands meanwhile.
+TEST_F(LiveTv, GoesOnWhilePicturesAndSoundMoveToOtherStreams)
+{
+    const auto whole = Make<Channel>(), silent = Make<Channel>();
+    whole->bytes = MakeBroadcast("-f mpegts") +
+                   MakeBroadcast("-f mpegts -mpegts_start_pid 0x200 -tables_version 1 -output_ts_offset 4", 16) +
+                   MakeBroadcast("-f mpegts -tables_version 2 -output_ts_offset 20");
+    silent->bytes = whole->bytes;
+    whole->end = S_OK;
+    const std::string path = Start(Mpeg2Ts, whole).Save(folder.Path("stream"));
+    const std::vector<double> flashes = Film(path).Flashes();
+    ASSERT_EQ(flashes.size(), 8u);
+    EXPECT_NEAR(flashes[4] - flashes[0], 20, 0.05);
+    const size_t half = std::filesystem::file_size(path) / 2;
+    EXPECT_EQ(Start(Mpeg2Ts, silent).Read(half).size(), half);
+}
+
 TEST_F(LiveTv, ASilentOneHoldsUpNoRelease)
 {
     channel->bytes = MakeBroadcast("-f mpegts");

@@ -41,6 +41,14 @@ std::string Noise(const char* seconds)
                         seconds);
 }
 
+// The size of the sound, as the header of a Wave stream tells it.
+uint32_t GetPromised(const std::string& wave)
+{
+    uint32_t size = 0;
+    wave.copy(reinterpret_cast<char*>(&size), sizeof size, 40);
+    return size;
+}
+
 struct SoundStreams : testing::Test
 {
     MediaFolder folder;
@@ -137,9 +145,7 @@ TEST_F(SoundStreams, PlainSamplesAreThoseOfTheSourceAndAsManyAsEstimated)
     for (const size_t skipped : {0, 4 * 44100})
     {
         const std::string bytes = wave.Read();
-        uint32_t promised = 0;
-        bytes.copy(reinterpret_cast<char*>(&promised), 4, 40);
-        EXPECT_EQ(promised, samples.size() - skipped);
+        EXPECT_EQ(GetPromised(bytes), samples.size() - skipped);
         EXPECT_TRUE(bytes.substr(44) == samples.substr(skipped));
         ASSERT_EQ(wave.session->SetCurrentPosition(1000), S_OK);
     }
@@ -147,6 +153,35 @@ TEST_F(SoundStreams, PlainSamplesAreThoseOfTheSourceAndAsManyAsEstimated)
     Viewer mono = client.Start(client.Describe(song), SoundProfile(Lpcm, {0, 48000, 1}));
     ASSERT_EQ(mono.result, S_OK);
     EXPECT_NEAR(static_cast<double>(mono.Read().size()), static_cast<double>(mono.Estimate()), 4);
+}
+
+// Players stop where the header tells.
+TEST_F(SoundStreams, AWaveHeaderPromisesNoGuessedLength)
+{
+    const std::string noise = "-f lavfi -i anoisesrc=r=44100:d=3 ";
+    const std::string song = folder.Make("song.ogg", noise + "-c:a libvorbis"), parts = folder.Path("parts.ogg"),
+                      next = folder.Make("next.ogg", noise + "-c:a libvorbis -serial_offset 7");
+    std::ofstream(parts, std::ios::binary) << ReadBytes(song) << ReadBytes(next);
+    const struct
+    {
+        std::string path;
+        int seconds;
+        bool isKnown;
+    } cases[] = {
+        {song, 3, true},
+        {parts, 6, false},
+        {folder.Make("song.mp3", noise + "-q:a 4 -write_xing 0 -id3v2_version 0"), 3, false},
+        {folder.Make("song.aac", noise), 3, false},
+    };
+    for (const auto& [path, seconds, isKnown] : cases)
+    {
+        SCOPED_TRACE(path);
+        Viewer viewer = client.Start(path, Wave);
+        ASSERT_EQ(viewer.result, S_OK);
+        const std::string bytes = viewer.Read();
+        EXPECT_NEAR(static_cast<double>(bytes.size()), seconds * 4 * 44100, 12000);
+        EXPECT_EQ(GetPromised(bytes), isKnown ? bytes.size() - 44 : UINT32_MAX);
+    }
 }
 
 TEST_F(SoundStreams, EstimatesAreNearWhatIsRead)
