@@ -45,16 +45,13 @@ private:
         const AVStream* stream;
         std::deque<PacketPtr> packets; // that wait
         bool hasEnded = false;
-        REFERENCE_TIME until = NoMediaTime; // nothing comes before it
-        int64_t latest = 0;                 // dts in the file
-        int early = 0;                      // packets of before the film's start
+        int64_t latest = 0; // dts in the file
     };
     HRESULT WriteHeader();
-    void SendFirstLater(AVPacket& packet, Track& track) const;
     bool HasLateChapters() const;
     void CutChapters();
     Track* FindEarliest();
-    bool MustWait(const Track& earliest) const;
+    bool MustWait() const;
     HRESULT WriteReady(bool isEnd);
     void KeepInOrder(AVPacket& packet, Track& track);
     HRESULT Keep(int code);

@@ -111,7 +111,7 @@ public:
         }
         if (SUCCEEDED(hr))
             hr = target.AddStream(m_encoder.Codec(), m_encoder.TimeBase(), plan.code, {}, &m_stream,
-                                  plan.result.frameRate);
+                                  plan.result.GetEncodedRate());
         if (FAILED(hr))
             AtlThrow(hr);
         if (plan.encoder.hasFixedRate)
