@@ -303,6 +303,7 @@ HRESULT FileMuxer::WriteReady(bool isEnd)
     HRESULT hr = m_result;
     for (Track* track = nullptr; SUCCEEDED(hr) && (track = FindEarliest()) && (isEnd || !MustWait());)
     {
+        BeginAtZero();
         PacketPtr packet = std::move(track->packets.front());
         track->packets.pop_front();
         m_bytes -= static_cast<size_t>(packet->size);
@@ -311,6 +312,18 @@ HRESULT FileMuxer::WriteReady(bool isEnd)
         hr = Keep(av_write_frame(m_context.get(), packet.get()));
     }
     return hr;
+}
+
+// The library judges by the first packet alone whether all have to move.
+void FileMuxer::BeginAtZero()
+{
+    if (std::exchange(m_hasBegun, true) || m_context->oformat->flags & AVFMT_TS_NEGATIVE)
+        return;
+    for (const Track& track : m_tracks)
+        if (!track.packets.empty() && track.packets.front()->pts != AV_NOPTS_VALUE)
+            m_context->output_ts_offset =
+                std::max(m_context->output_ts_offset,
+                         -av_rescale_q(track.packets.front()->pts, track.stream->time_base, AV_TIME_BASE_Q));
 }
 
 // The library ends the process over some files whose packets go back in time.
@@ -364,6 +377,6 @@ void FileMuxer::Close()
     m_latest = NoMediaTime;
     m_end = 0;
     m_result = S_OK;
-    m_hasHeader = false;
+    m_hasHeader = m_hasBegun = false;
 }
 } // namespace Media

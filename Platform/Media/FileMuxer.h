@@ -53,6 +53,7 @@ private:
     Track* FindEarliest();
     bool MustWait() const;
     HRESULT WriteReady(bool isEnd);
+    void BeginAtZero();
     void KeepInOrder(AVPacket& packet, Track& track);
     HRESULT Keep(int code);
     bool HasFlags() const;
@@ -65,7 +66,7 @@ private:
     std::unique_ptr<AVFormatContext, ContextDeleter> m_context;
     Dictionary m_options;
     std::function<IoPtr()> m_readBack;
-    bool m_hasHeader = false;
+    bool m_hasHeader = false, m_hasBegun = false;
     std::deque<Track> m_tracks;            // by the stream's number
     size_t m_bytes = 0;                    // that wait
     REFERENCE_TIME m_latest = NoMediaTime; // dts in the file

@@ -114,8 +114,7 @@ public:
                                   plan.result.GetEncodedRate());
         if (FAILED(hr))
             AtlThrow(hr);
-        if (plan.encoder.hasFixedRate)
-            target.SetShift(NoMediaTime);
+        target.SetShift(NoMediaTime);
         m_queue.SetState(State_Running);
         m_thread = std::thread([this] { ThreadMain(); });
     }
