@@ -8,7 +8,9 @@ struct FilmPace
 {
     AVRational frameRate{0, 1};   // that of most pictures; 0: unknown or changing
     AVRational averageRate{0, 1}; // of a film whose pictures come unevenly
-    REFERENCE_TIME longestStand = 10'000'000; // where it is encoded, a picture that stands for longer comes again
+    // Where it is encoded, a picture that stands for longer comes again. Its last part is as short as any picture of the
+    // film, or as this where all of them stand.
+    REFERENCE_TIME longestStand = 10'000'000, shortestPart = 1'000'000;
 
     static constexpr REFERENCE_TIME LongStand = 20'000'000; // nobody waits so long for the next picture
 
@@ -19,15 +21,15 @@ struct FilmPace
         return rate.num > 0 && av_cmp_q(rate, {2, 1}) < 0;
     }
     // Of what is encoded: players take from it how long a picture stands.
-    AVRational GetEncodedRate() const { return GetLength() > longestStand * 11 / 10 ? QuickRate : frameRate; }
-    // Of a picture that doesn't tell it: never a long one.
-    REFERENCE_TIME GuessLength() const
+    AVRational GetEncodedRate() const
     {
-        return GetLength() < LongStand ? GetLength() : ToMediaTime(1, av_inv_q(QuickRate));
+        const bool comesAgain = GetLength() > longestStand * 11 / 10;
+        return comesAgain ? AVRational{MediaTimeBase.den, static_cast<int>(shortestPart)} : frameRate;
     }
+    // Of a picture that doesn't tell it: never a long one.
+    REFERENCE_TIME GuessLength() const { return GetLength() < LongStand ? GetLength() : shortestPart; }
 
 private:
-    static constexpr AVRational QuickRate{10, 1};
     REFERENCE_TIME GetLength() const
     {
         return frameRate.num > 0 && frameRate.den > 0 ? ToMediaTime(1, av_inv_q(frameRate)) : 0;

@@ -436,8 +436,9 @@ bool PictureEncoder::IsKeyDue(int64_t time)
 HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
 {
     const int64_t shortest = std::max<int64_t>(1, av_rescale_q(m_duration, m_timeBase, timeBase)); // ticks may be coarse
-    const int64_t longest = std::max(shortest, FromMediaTime(m_longestStand, timeBase) / shortest * shortest);
-    if (!frame || frame->pts == AV_NOPTS_VALUE || Duration(*frame) < longest + shortest)
+    const int64_t most = FromMediaTime(m_longestStand + 2 * RoundingOfTimes, timeBase);
+    const int64_t longest = std::max<int64_t>(1, most / shortest) * shortest; // the film keeps its rate
+    if (!frame || frame->pts == AV_NOPTS_VALUE || Duration(*frame) <= most)
         return PutOnce(frame, timeBase);
     const FramePtr part(av_frame_clone(frame));
     if (!part)
