@@ -339,7 +339,7 @@ TEST_F(UntidySources, LoseNoPictureToAnEvenRateWhenTheirTimesShake)
 // Hardly any program reckons with pictures that stand for long, or with sound behind the last one.
 TEST_F(UntidySources, HaveAPictureEverySecondUntilTheirSoundEnds)
 {
-    const std::string sound = "-f lavfi -i sine=d=22.3 ";
+    const std::string sound = "-f lavfi -i sine=d=27.3 ";
     const std::pair<std::string, std::vector<long>> sources[] = {
         {folder.Make("slides.mp4", Numbered(24, "1/8") + sound), {0, 8, 16}},
         {folder.Make("song.mp4", Numbered(0.04) + sound), {0}},
@@ -357,9 +357,11 @@ TEST_F(UntidySources, HaveAPictureEverySecondUntilTheirSoundEnds)
         {
             const std::string target = Convert(source, type, settings);
             SCOPED_TRACE(source + " to " + AskAbout(target, "format=format_name"));
-            EXPECT_NEAR(SecondsOfSound(target), 22.3, 0.2);
+            EXPECT_NEAR(SecondsOfSound(target), 27.3, 0.2);
             Film film(target);
-            ASSERT_FALSE(film.pictures.empty());
+            ASSERT_GT(film.pictures.size(), 25u);
+            if (film.pictures.back().time < 0) // MPEG tells it only of those that come before others
+                film.pictures.pop_back();
             const double start = film.pictures[0].time;
             EXPECT_NEAR(start, 0, type == KMT_PROFILETYPE_VIDEO_MPEG ? 0.6 : 0.11);
             for (size_t i = 0; i < film.pictures.size(); ++i)
@@ -367,7 +369,7 @@ TEST_F(UntidySources, HaveAPictureEverySecondUntilTheirSoundEnds)
                 film.pictures[i].time -= start;
                 EXPECT_LT(film.pictures[i].time - film.pictures[i ? i - 1 : 0].time, 1.01);
             }
-            EXPECT_NEAR(film.pictures.back().time, 22.2, 0.15) << "the last one is short";
+            EXPECT_NEAR(film.pictures.back().time, 27.2, 0.15) << "the last one is short";
             EXPECT_EQ(ChangesOf(film), changes);
         }
     }
