@@ -1,7 +1,6 @@
 #include "FileMuxer.h"
 
 #include "Containers.h"
-#include "FilmPace.h"
 #include "Windows/ThreadLocale.h"
 
 #include <algorithm>
@@ -13,8 +12,6 @@ namespace
 {
 // So much waits for a stream that is behind. One that comes later still has lost its place.
 constexpr size_t MostWaiting = 32 << 20;
-// Behind a picture that stands for long, the next one is sent at most so early.
-constexpr REFERENCE_TIME LongestPreview = 10'000'000;
 
 // Languages that have two codes.
 constexpr struct
@@ -239,20 +236,6 @@ static int64_t GetPlace(const AVPacket& packet)
     return packet.dts == AV_NOPTS_VALUE ? packet.pts : packet.dts;
 }
 
-// Pictures are sent before they are shown, in a slideshow by seconds. Where times can't be negative, the whole film
-// would begin that much later.
-void FileMuxer::SendFirstLater(AVPacket& packet, Track& track) const
-{
-    const AVStream& stream = *track.stream;
-    const int mostAhead = stream.codecpar->video_delay;
-    if (m_context->oformat->flags & AVFMT_TS_NEGATIVE || mostAhead <= 0 || packet.dts == AV_NOPTS_VALUE ||
-        packet.dts >= 0)
-        return;
-    const AVRational rate = FilmPace::GuessRate(stream.avg_frame_rate);
-    const int ahead = std::max(0, mostAhead - track.early++);
-    packet.dts = std::max(packet.dts, -av_rescale_q(ahead, av_inv_q(rate), stream.time_base));
-}
-
 HRESULT FileMuxer::Write(int stream, PacketPtr packet, AVRational timeBase)
 {
     if (!m_context)
@@ -263,18 +246,11 @@ HRESULT FileMuxer::Write(int stream, PacketPtr packet, AVRational timeBase)
     const CPlainLocale locale;
     packet->stream_index = stream;
     av_packet_rescale_ts(packet.get(), timeBase, m_context->streams[stream]->time_base);
-    SendFirstLater(*packet, m_tracks[static_cast<size_t>(stream)]);
     if (packet->duration > INT_MAX) // subtitles without an end: some containers take nothing longer
         packet->duration = 0;
     if (m_context->streams[stream]->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE && packet->pts != AV_NOPTS_VALUE)
-    {
-        const REFERENCE_TIME end = ToMediaTime(packet->pts + packet->duration, m_context->streams[stream]->time_base);
-        m_end = std::max(m_end, end);
-        const REFERENCE_TIME length = ToMediaTime(packet->duration, m_context->streams[stream]->time_base);
-        const bool standsLong =
-            length >= FilmPace::LongStand && packet->dts >= packet->pts; // else others come that show before it
-        m_tracks[static_cast<size_t>(stream)].until = standsLong ? end - LongestPreview : NoMediaTime;
-    }
+        m_end = std::max(m_end,
+                         ToMediaTime(packet->pts + packet->duration, m_context->streams[stream]->time_base));
     if (m_tracks.size() < 2)
         return Keep(av_write_frame(m_context.get(), packet.get()));
     return Guarded([&] {
@@ -308,11 +284,10 @@ FileMuxer::Track* FileMuxer::FindEarliest()
 }
 
 // Subtitles have long gaps, and nothing holds them up: nobody waits for them here.
-bool FileMuxer::MustWait(const Track& earliest) const
+bool FileMuxer::MustWait() const
 {
-    const REFERENCE_TIME time = ToMediaTime(GetPlace(*earliest.packets.front()), earliest.stream->time_base);
     return m_bytes <= MostWaiting && std::ranges::any_of(m_tracks, [&](const Track& track) {
-               return track.packets.empty() && !track.hasEnded && track.until <= time &&
+               return track.packets.empty() && !track.hasEnded &&
                       track.stream->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE;
            });
 }
@@ -326,8 +301,9 @@ HRESULT FileMuxer::WriteReady(bool isEnd)
 {
     const CPlainLocale locale;
     HRESULT hr = m_result;
-    for (Track* track = nullptr; SUCCEEDED(hr) && (track = FindEarliest()) && (isEnd || !MustWait(*track));)
+    for (Track* track = nullptr; SUCCEEDED(hr) && (track = FindEarliest()) && (isEnd || !MustWait());)
     {
+        BeginAtZero();
         PacketPtr packet = std::move(track->packets.front());
         track->packets.pop_front();
         m_bytes -= static_cast<size_t>(packet->size);
@@ -336,6 +312,18 @@ HRESULT FileMuxer::WriteReady(bool isEnd)
         hr = Keep(av_write_frame(m_context.get(), packet.get()));
     }
     return hr;
+}
+
+// The library judges by the first packet alone whether all have to move.
+void FileMuxer::BeginAtZero()
+{
+    if (std::exchange(m_hasBegun, true) || m_context->oformat->flags & AVFMT_TS_NEGATIVE)
+        return;
+    for (const Track& track : m_tracks)
+        if (!track.packets.empty() && track.packets.front()->pts != AV_NOPTS_VALUE)
+            m_context->output_ts_offset =
+                std::max(m_context->output_ts_offset,
+                         -av_rescale_q(track.packets.front()->pts, track.stream->time_base, AV_TIME_BASE_Q));
 }
 
 // The library ends the process over some files whose packets go back in time.
@@ -389,6 +377,6 @@ void FileMuxer::Close()
     m_latest = NoMediaTime;
     m_end = 0;
     m_result = S_OK;
-    m_hasHeader = false;
+    m_hasHeader = m_hasBegun = false;
 }
 } // namespace Media

@@ -45,17 +45,15 @@ private:
         const AVStream* stream;
         std::deque<PacketPtr> packets; // that wait
         bool hasEnded = false;
-        REFERENCE_TIME until = NoMediaTime; // nothing comes before it
-        int64_t latest = 0;                 // dts in the file
-        int early = 0;                      // packets of before the film's start
+        int64_t latest = 0; // dts in the file
     };
     HRESULT WriteHeader();
-    void SendFirstLater(AVPacket& packet, Track& track) const;
     bool HasLateChapters() const;
     void CutChapters();
     Track* FindEarliest();
-    bool MustWait(const Track& earliest) const;
+    bool MustWait() const;
     HRESULT WriteReady(bool isEnd);
+    void BeginAtZero();
     void KeepInOrder(AVPacket& packet, Track& track);
     HRESULT Keep(int code);
     bool HasFlags() const;
@@ -68,7 +66,7 @@ private:
     std::unique_ptr<AVFormatContext, ContextDeleter> m_context;
     Dictionary m_options;
     std::function<IoPtr()> m_readBack;
-    bool m_hasHeader = false;
+    bool m_hasHeader = false, m_hasBegun = false;
     std::deque<Track> m_tracks;            // by the stream's number
     size_t m_bytes = 0;                    // that wait
     REFERENCE_TIME m_latest = NoMediaTime; // dts in the file

@@ -8,8 +8,9 @@ struct FilmPace
 {
     AVRational frameRate{0, 1};   // that of most pictures; 0: unknown or changing
     AVRational averageRate{0, 1}; // of a film whose pictures come unevenly
-    // A picture that stands for longer comes again: some players don't begin where one stands for a quarter of an hour.
-    REFERENCE_TIME longestStand = 3'000'000'000;
+    // Where it is encoded, a picture that stands for longer comes again. Its last part is as short as any picture of the
+    // film, or as this where all of them stand.
+    REFERENCE_TIME longestStand = 10'000'000, shortestPart = 1'000'000;
 
     static constexpr REFERENCE_TIME LongStand = 20'000'000; // nobody waits so long for the next picture
 
@@ -19,21 +20,18 @@ struct FilmPace
         const AVRational rate = averageRate.num > 0 ? averageRate : frameRate;
         return rate.num > 0 && av_cmp_q(rate, {2, 1}) < 0;
     }
-    // Whoever joins the film soon gets a picture.
-    bool IsLive() const { return longestStand < LongStand; }
-
-    // Where the next picture may come sooner than a slow rate tells.
-    static AVRational GuessRate(AVRational told)
+    // Of what is encoded: players take from it how long a picture stands.
+    AVRational GetEncodedRate() const
     {
-        constexpr AVRational slowest{10, 1};
-        return av_cmp_q(told, slowest) > 0 ? told : slowest;
+        const bool comesAgain = GetLength() > longestStand * 11 / 10;
+        return comesAgain ? AVRational{MediaTimeBase.den, static_cast<int>(shortestPart)} : frameRate;
     }
     // Of a picture that doesn't tell it: never a long one.
-    REFERENCE_TIME GuessLength() const
+    REFERENCE_TIME GuessLength() const { return GetLength() < LongStand ? GetLength() : shortestPart; }
+
+private:
+    REFERENCE_TIME GetLength() const
     {
-        if (frameRate.num <= 0 || frameRate.den <= 0)
-            return 0;
-        const REFERENCE_TIME length = ToMediaTime(1, av_inv_q(frameRate));
-        return length < LongStand ? length : ToMediaTime(1, av_inv_q(GuessRate(frameRate)));
+        return frameRate.num > 0 && frameRate.den > 0 ? ToMediaTime(1, av_inv_q(frameRate)) : 0;
     }
 };

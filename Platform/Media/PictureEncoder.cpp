@@ -121,7 +121,7 @@ void SetFormat(AVCodecContext& context, const PictureFormat& format)
     context.color_primaries = format.colors.primaries;
     context.color_trc = format.colors.transfer;
     context.colorspace = format.colors.matrix;
-    context.framerate = format.frameRate.num > 0 ? format.frameRate : AVRational{25, 1};
+    context.framerate = format.frameRate.num > 0 ? format.GetEncodedRate() : AVRational{25, 1};
 }
 
 void SetStructure(AVCodecContext& context, Dictionary& options, const CodecRow& row,
@@ -192,6 +192,7 @@ void SetWords(AVCodecContext& context, Dictionary& options, const EncoderWords* 
         options.Set("stats", statistics.c_str());
     }
     options.Set(own->option, words.c_str());
+    options.Set("forced-idr", int64_t{1}); // players can begin at the keyframes that are asked for
 }
 
 // The encoder writes how fine its times are, and players take that for the film's rate. The filter corrects it: at once
@@ -339,7 +340,7 @@ int PictureEncoder::GetSizeStep(AVCodecID codec)
 
 void PictureEncoder::Close()
 {
-    if (m_codec && !m_hasEnded && !m_settings.pass) // those of a pass have files, which go next
+    if (m_codec && !m_hasEnded && !m_hasPasses) // those of a pass have files, which go next
         Guarded([this] {
             FreeLater(std::move(m_codec));
             return S_OK;
@@ -358,17 +359,7 @@ void PictureEncoder::Close()
 HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const PictureFormat& format)
 {
     Close();
-    m_settings = settings;
-    m_format = format;
-    m_lastKey = 0;
-    return OpenCodec();
-}
-
-HRESULT PictureEncoder::OpenCodec()
-{
     return Guarded([&]() -> HRESULT {
-        const PictureEncoderSettings& settings = m_settings;
-        const PictureFormat& format = m_format;
         const CodecRow* const row = FindRow(settings.codec);
         if (!row || format.width <= 0 || format.height <= 0)
             return E_INVALIDARG;
@@ -412,9 +403,12 @@ HRESULT PictureEncoder::OpenCodec()
             Close();
             return hr;
         }
-        m_header = SignalRate(*context, *row, format.IsLive() && format.IsSlow() ? FilmPace::GuessRate(rate) : rate);
+        m_header = SignalRate(*context, *row, rate);
         m_duration = std::max<int64_t>(1, av_rescale_q(1, av_inv_q(rate), m_timeBase));
+        m_longestStand = format.longestStand;
         m_keySpacing = FromMediaTime(settings.keySpacing, m_timeBase);
+        m_lastKey = 0;
+        m_hasPasses = settings.pass != 0;
         m_codec = std::move(context);
         return S_OK;
     });
@@ -437,23 +431,28 @@ bool PictureEncoder::IsKeyDue(int64_t time)
     return true;
 }
 
+// A still is a row of pictures: hardly any program reckons with one that stands for long, or believes the length of the
+// last one.
 HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
 {
-    const int64_t usual = std::max<int64_t>(1, av_rescale_q(m_duration, m_timeBase, timeBase)); // ticks may be coarse
-    int64_t longest = std::max<int64_t>(1, FromMediaTime(m_format.longestStand, timeBase));
-    longest -= longest > usual ? longest % usual : 0; // the film keeps its rate
-    // Players show a picture when they have got as many more as may change places with it.
-    int soon = frame && ToMediaTime(Duration(*frame), timeBase) >= FilmPace::LongStand ? m_codec->has_b_frames : 0;
-    if (!frame || frame->pts == AV_NOPTS_VALUE || (Duration(*frame) <= longest && !soon))
+    const int64_t shortest = std::max<int64_t>(1, av_rescale_q(m_duration, m_timeBase, timeBase)); // ticks may be coarse
+    const int64_t most = FromMediaTime(m_longestStand + 2 * RoundingOfTimes, timeBase);
+    const int64_t longest = std::max<int64_t>(1, most / shortest) * shortest; // the film keeps its rate
+    if (!frame || frame->pts == AV_NOPTS_VALUE || Duration(*frame) <= most)
         return PutOnce(frame, timeBase);
     const FramePtr part(av_frame_clone(frame));
     if (!part)
         return E_OUTOFMEMORY;
+    // It can be found by its keyframe.
+    const bool isLong = ToMediaTime(Duration(*frame), timeBase) >= FilmPace::LongStand;
+    AVPictureType type = isLong ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
+    // Players show a picture when they have got as many more as may change places with it.
+    int soon = m_codec->has_b_frames;
     HRESULT hr = S_OK;
     for (int64_t left = Duration(*frame); hr == S_OK && left > 0; left -= Duration(*part))
     {
-        Duration(*part) = std::min(left, soon-- > 0 ? usual : longest);
-        hr = PutOnce(part.get(), timeBase, AV_PICTURE_TYPE_P); // the last one is stored last, so that its length counts
+        Duration(*part) = std::min(left, soon-- > 0 ? shortest : std::clamp(left - shortest, shortest, longest));
+        hr = PutOnce(part.get(), timeBase, std::exchange(type, AV_PICTURE_TYPE_P));
         part->pts += Duration(*part);
     }
     return hr;
@@ -495,7 +494,7 @@ HRESULT PictureEncoder::PutOnce(const AVFrame* frame, AVRational timeBase, AVPic
             if (code != AVERROR(EAGAIN))
             {
                 Check(code);
-                return picture && StandsLong() ? BeginAnew() : S_OK;
+                return S_OK;
             }
             PacketPtr packet;
             const HRESULT hr = Receive(&packet);
@@ -504,21 +503,6 @@ HRESULT PictureEncoder::PutOnce(const AVFrame* frame, AVRational timeBase, AVPic
             m_ready.push_back(std::move(packet));
         }
     });
-}
-
-// Some hold back dozens of pictures, which may be an hour of sound that waits for them.
-bool PictureEncoder::StandsLong() const
-{
-    return !m_isNumbered && !m_settings.pass && ToMediaTime(m_lengths.at(m_last), m_timeBase) >= FilmPace::LongStand;
-}
-
-HRESULT PictureEncoder::BeginAnew()
-{
-    Check(avcodec_send_frame(m_codec.get(), nullptr));
-    HRESULT hr = S_OK;
-    for (PacketPtr packet; (hr = Receive(&packet)) == S_OK;)
-        m_ready.push_back(std::move(packet));
-    return FAILED(hr) ? hr : OpenCodec();
 }
 
 int64_t PictureEncoder::GetNumberedTime(int64_t number) const
@@ -551,7 +535,11 @@ HRESULT PictureEncoder::Receive(PacketPtr* packet)
         while (m_times.size() > 1 && m_count - static_cast<int64_t>(m_times.size()) < oldest)
             m_times.pop_front();
     }
-    // Where the encoder began anew it may count back, and some make up a time where few pictures follow.
+    // Pictures are sent before they are shown, by seconds where the first ones stand. In some containers the whole film
+    // would begin that much later.
+    if (m_lastDts == INT64_MIN)
+        m_lastDts = received->pts - m_codec->has_b_frames * m_duration - 1;
+    // Some make up a time where few pictures follow.
     received->dts = m_lastDts = std::max(std::min(received->dts, received->pts), m_lastDts + 1);
     const auto length = m_lengths.find(received->pts);
     received->duration = length == m_lengths.end() ? m_duration : length->second;

@@ -59,19 +59,15 @@ public:
     static int GetSizeStep(AVCodecID codec); // width and height are multiples of it
 
 private:
-    HRESULT OpenCodec();
     // type: NONE leaves it to the encoder.
     HRESULT PutOnce(const AVFrame* frame, AVRational timeBase, AVPictureType type = AV_PICTURE_TYPE_NONE);
-    bool StandsLong() const;
-    HRESULT BeginAnew();
     int64_t GetTime(int64_t time, AVRational timeBase) const;
     bool IsKeyDue(int64_t time);
     int64_t GetNumberedTime(int64_t number) const;
     HRESULT Receive(PacketPtr* packet);
 
-    PictureEncoderSettings m_settings;
-    PictureFormat m_format;
     CodecPtr m_codec;
+    bool m_hasPasses = false;
     bool m_hasEnded = false;  // it got the last picture
     HeaderFilterPtr m_header; // for the packets that have one; null: it stands apart, or is right
     std::deque<PacketPtr> m_ready;
@@ -80,6 +76,7 @@ private:
     int64_t m_last = AV_NOPTS_VALUE; // time of the latest picture
     int64_t m_lastDts = INT64_MIN;   // of the latest packet
     int64_t m_duration = 0;          // of one picture
+    REFERENCE_TIME m_longestStand = 0;
     int64_t m_keySpacing = 0, m_lastKey = 0;
     // Some codecs reckon with one picture a tick: they get numbers, and their packets get the times back.
     bool m_isNumbered = false;

@@ -161,7 +161,7 @@ void StreamsInStep::End(Stream& stream)
     if (IsFilm(stream.description) && stream.shown != NoMediaTime)
     {
         const bool isOutlasted = m_end > stream.shown + LongEnd || stream.shown < m_position;
-        const REFERENCE_TIME end = isOutlasted ? m_end : stream.end;
+        const REFERENCE_TIME end = isOutlasted ? std::max(m_end, stream.end) : stream.end;
         if (end > stream.shown)
             Tell(stream, end);
     }

@@ -111,11 +111,10 @@ public:
         }
         if (SUCCEEDED(hr))
             hr = target.AddStream(m_encoder.Codec(), m_encoder.TimeBase(), plan.code, {}, &m_stream,
-                                  plan.result.frameRate);
+                                  plan.result.GetEncodedRate());
         if (FAILED(hr))
             AtlThrow(hr);
-        if (plan.encoder.hasFixedRate)
-            target.SetShift(NoMediaTime);
+        target.SetShift(NoMediaTime);
         m_queue.SetState(State_Running);
         m_thread = std::thread([this] { ThreadMain(); });
     }

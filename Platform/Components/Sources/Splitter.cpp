@@ -5,6 +5,8 @@
 #include "Media/MediaFile.h"
 #include "StreamAddresses.h"
 
+#include <set>
+
 namespace Media
 {
 namespace
@@ -33,6 +35,12 @@ public:
     {
     }
     HRESULT SetSetting(INT, INT) override { return S_OK; }
+    HRESULT Pause() override
+    {
+        if (m_State == State_Stopped)
+            FindSoundBeside();
+        return CMediaSplitter::Pause();
+    }
 
     HRESULT GetChapterCount(LONG* count) override
     {
@@ -133,14 +141,34 @@ private:
         constexpr const wchar_t* Names[] = {L"Video", L"Audio", L"Image", L"Subpicture", L"Subtitle"};
         return Names[static_cast<size_t>(kind)];
     }
-    bool IsRead(unsigned stream) const
+    bool IsRead(unsigned stream) const { return IsGiven(stream) || m_besides.contains(stream); }
+    bool IsGiven(unsigned stream) const
     {
         return stream < m_outputs.size() && m_outputs[stream] >= 0 && IsOutputConnected(m_outputs[stream]);
+    }
+    // Pictures and sound may come from a splitter each. The last picture stands until the sound has ended, so the one
+    // reads on in what the other gives.
+    void FindSoundBeside()
+    {
+        m_besides.clear();
+        CComPtr<IEnumFilters> filters;
+        if (!m_pGraph || FAILED(m_pGraph->EnumFilters(&filters)))
+            return;
+        for (CComPtr<IBaseFilter> filter; filters->Next(1, &filter, nullptr) == S_OK; filter.Release())
+        {
+            const auto* const other = dynamic_cast<const FileSplitter*>(filter.p);
+            if (!other || other == this || &other->m_row != &m_row)
+                continue;
+            for (const StreamFacts& stream : other->m_file.GetFacts().streams)
+                if (stream.kind == StreamKind::Audio && other->IsGiven(static_cast<unsigned>(stream.index)))
+                    m_besides.insert(static_cast<unsigned>(stream.index));
+        }
     }
 
     const SplitterRow& m_row;
     MediaFile m_file{[this](unsigned stream) { return IsRead(stream); }};
     std::vector<int> m_outputs;           // by the stream's index; -1: none
+    std::set<unsigned> m_besides;         // streams that another splitter gives
     std::vector<ChapterFacts> m_chapters; // guarded by the filter lock
 };
 

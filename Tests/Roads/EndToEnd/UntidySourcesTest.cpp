@@ -218,10 +218,10 @@ TEST_F(UntidySources, HaveSpeexWithSeveralFramesInAPacket)
     EXPECT_NEAR(Film(wave).beeps[0].at(0), 1.6, 0.03);
 }
 
-// Pictures as bright as their number says, which pass 0.04 s after each other.
-std::string Numbered(double seconds)
+// Pictures as bright as their number says, which pass 0.04 s after each other, or at another rate.
+std::string Numbered(double seconds, const std::string& rate = "25")
 {
-    return "-f lavfi -i \"color=s=64x48:r=25:d=" + std::to_string(seconds) +
+    return "-f lavfi -i \"color=s=64x48:r=" + rate + ":d=" + std::to_string(seconds) +
            ",geq=lum='20+4*mod(N,50)':cb=128:cr=128\" ";
 }
 std::vector<long> NumbersOf(const Film& film)
@@ -237,6 +237,16 @@ std::vector<long> DifferentNumbersOf(const Film& film)
     std::vector<long> numbers = NumbersOf(film);
     numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
     return numbers;
+}
+// The seconds at which another picture comes.
+std::vector<long> ChangesOf(const Film& film)
+{
+    const std::vector<long> numbers = NumbersOf(film);
+    std::vector<long> changes;
+    for (size_t i = 0; i < numbers.size(); ++i)
+        if (!i || numbers[i] != numbers[i - 1])
+            changes.push_back(std::lround(film.pictures[i].time));
+    return changes;
 }
 
 TEST_F(UntidySources, HaveAPictureForEveryMomentThoughItStandsForLong)
@@ -326,27 +336,69 @@ TEST_F(UntidySources, LoseNoPictureToAnEvenRateWhenTheirTimesShake)
     }
 }
 
-TEST_F(UntidySources, AreWholeWhereSoundIsFarAheadOfThePictures)
+// Hardly any program reckons with pictures that stand for long, or with sound behind the last one.
+TEST_F(UntidySources, HaveAPictureEverySecondUntilTheirSoundEnds)
 {
-    const std::string sound = "-f lavfi -i sine=d=80 ";
-    const std::string slides = folder.Make("slides.mp4", "-f lavfi -i testsrc2=s=64x48:r=1/20:d=80 " + sound),
-                      song = folder.Make("song.mp4", "-f lavfi -i testsrc2=s=64x48:d=0.04 " + sound);
-    for (const std::string& source : {slides, song})
+    const std::string sound = "-f lavfi -i sine=d=27.3 ";
+    const std::pair<std::string, std::vector<long>> sources[] = {
+        {folder.Make("slides.mp4", Numbered(24, "1/8") + sound), {0, 8, 16}},
+        {folder.Make("song.mp4", Numbered(0.04) + sound), {0}},
+        {folder.Make("film.mp4", Numbered(0.12) + sound), {0, 0, 0}}};
+    const std::pair<const wchar_t*, Settings> targets[] = {
+        {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Mp4)},
+        {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Mkv)},
+        {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Flv)},
+        {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Avi)},
+        {KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, {}},
+        {KMT_PROFILETYPE_VIDEO_MPEG, {}}};
+    for (const auto& [source, changes] : sources)
     {
-        for (const auto& [type, settings] : {std::pair{KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, Settings{}},
-                                             {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Flv)}})
+        for (const auto& [type, settings] : targets)
         {
-            SCOPED_TRACE(source + Utf8FromWide(type));
             const std::string target = Convert(source, type, settings);
-            EXPECT_NEAR(SecondsOfSound(target), 80, 0.2);
-            const Film film(target);
-            ASSERT_FALSE(film.pictures.empty());
-            EXPECT_NEAR(film.pictures[0].time, 0, 0.1);
-            if (source == slides)
+            SCOPED_TRACE(source + " to " + AskAbout(target, "format=format_name"));
+            EXPECT_NEAR(SecondsOfSound(target), 27.3, 0.2);
+            Film film(target);
+            ASSERT_GT(film.pictures.size(), 25u);
+            if (film.pictures.back().time < 0) // MPEG tells it only of those that come before others
+                film.pictures.pop_back();
+            const double start = film.pictures[0].time;
+            EXPECT_NEAR(start, 0, type == KMT_PROFILETYPE_VIDEO_MPEG ? 0.6 : 0.11);
+            for (size_t i = 0; i < film.pictures.size(); ++i)
             {
-                EXPECT_GT(film.pictures.back().time, 59);
+                film.pictures[i].time -= start;
+                EXPECT_LT(film.pictures[i].time - film.pictures[i ? i - 1 : 0].time, 1.01);
             }
+            EXPECT_NEAR(film.pictures.back().time, 27.2, 0.15) << "the last one is short";
+            EXPECT_EQ(ChangesOf(film), changes);
         }
+    }
+}
+
+TEST_F(UntidySources, KeepTheirRateInARangeThatBeginsBetweenTwoPictures)
+{
+    for (const char* const rate : {"24000/1001", "25/1", "50/1"})
+    {
+        const std::string source = folder.Make(
+            "film.mkv", FormatNarrow("-f lavfi -i \"color=black:s=64x48:r=%s:d=3,drawbox=c=white:t=fill:"
+                                     "enable='between(t,1.6,1.7)'\" -f lavfi -i \"aevalsrc='0.7*sin(6000*t)*(lt(t,1)+"
+                                     "between(t,1.6,1.7))':s=48000:d=3\" -c:a flac",
+                                     rate));
+        for (const GUID& container : {KMTContainer::Mp4, KMTContainer::Mkv})
+            for (const double start : {0.0, 0.51, 0.53})
+            {
+                const std::string target =
+                    Convert(source, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(container), start, 2.5);
+                SCOPED_TRACE(target + " at " + rate + " from " + std::to_string(start));
+                EXPECT_TRUE(AskAbout(target, "stream=avg_frame_rate").starts_with(rate));
+                const Film film(target);
+                ASSERT_EQ(film.Flashes().size(), 1u);
+                EXPECT_NEAR(film.beeps.at(1).back(), film.Flashes()[0], 0.03);
+                if (container == KMTContainer::Mkv)
+                {
+                    EXPECT_GE(std::stod(AskAbout(target, "packet=pts_time -select_streams a -read_intervals %+#1")), 0);
+                }
+            }
     }
 }
 
@@ -373,7 +425,7 @@ TEST_F(UntidySources, AreWholeAsHevcWhereStillsFollowEachOther)
     const Film film(Convert(source, KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
                             FilmAsSource(KMTContainer::Mkv) + Settings{{Video::Encoding, L"Encoding.Video.Hevc"},
                                                                        {Video::MaxConsecutiveBFrames, 1}}));
-    EXPECT_EQ(film.pictures.size(), 503u);
+    EXPECT_EQ(DifferentNumbersOf(film).size(), 503u);
 }
 
 // They show one when they have got as many more as may change places with it.
@@ -406,21 +458,17 @@ TEST_F(UntidySources, ShowStandingPicturesAtOnceInPlayersThatWaitForOthers)
 // Encoders hold back dozens of pictures, which some muxers then write behind all sound.
 TEST_F(UntidySources, HaveThePicturesThatLieFarBehindTheirSound)
 {
-    const std::string film = folder.Make("film.mkv", "-f lavfi -i testsrc2=s=64x48:r=25:d=5 -f lavfi -i sine=d=120");
-    EXPECT_EQ(Film(ToFilm(film)).pictures.size(), 125u);
-    EXPECT_EQ(Film(ToFilm(film, 50, 70)).pictures.size(), 1u) << "the last one is still seen there";
+    const std::string film = folder.Make("film.mkv", Numbered(5) + "-f lavfi -i sine=d=120");
+    EXPECT_EQ(DifferentNumbersOf(Film(ToFilm(film))).size(), 125u);
+    EXPECT_EQ(DifferentNumbersOf(Film(ToFilm(film, 50, 70))).size(), 1u) << "the last one is still seen there";
 
-    const std::string slides =
-        folder.Make("slides.mkv", "-f lavfi -i testsrc2=s=64x48:r=1/20:d=120 -f lavfi -i sine=d=120");
+    const std::string slides = folder.Make("slides.mkv", Numbered(120, "1/20") + "-f lavfi -i sine=d=120");
     for (const double start : {0.0, 30.0})
     {
         const std::string target = ToFilm(slides, start);
         EXPECT_NEAR(SecondsOfSound(target), 120 - start, 0.1);
-        std::vector<double> times;
-        for (const Picture& picture : Film(target).pictures)
-            times.push_back(std::round(picture.time));
-        EXPECT_EQ(times,
-                  start ? (std::vector<double>{0, 10, 30, 50, 70}) : (std::vector<double>{0, 20, 40, 60, 80, 100}));
+        EXPECT_EQ(ChangesOf(Film(target)),
+                  start ? (std::vector<long>{0, 10, 30, 50, 70}) : (std::vector<long>{0, 20, 40, 60, 80, 100}));
     }
 }
 
@@ -432,19 +480,17 @@ TEST_F(UntidySources, KeepTheirPicturesInPlaceWhereSoundPausesOrHasEnded)
         std::string source;
         int pictures, seconds; // one every so many
     } cases[] = {
-        {folder.Make("pause.mp4", "-f lavfi -i testsrc2=s=64x48:r=1:d=80 " + sound), 80, 1},
-        {folder.Make("long.mp4", "-f lavfi -i testsrc2=s=64x48:r=1/70:d=420 -f lavfi -i sine=d=420"), 6, 70},
-        {folder.Make("ended.mkv", "-f lavfi -i testsrc2=s=64x48:r=1/5:d=60 -f lavfi -i sine=d=30"), 12, 5},
-        {folder.Make("ended.webm", "-f lavfi -i testsrc2=s=64x48:r=1/5:d=60 -f lavfi -i sine=d=30 -c:v libvpx"), 12, 5},
+        {folder.Make("pause.mp4", Numbered(80, "1") + sound), 80, 1},
+        {folder.Make("long.mp4", Numbered(420, "1/70") + "-f lavfi -i sine=d=420"), 6, 70},
+        {folder.Make("ended.mkv", Numbered(60, "1/5") + "-f lavfi -i sine=d=30"), 12, 5},
+        {folder.Make("ended.webm", Numbered(60, "1/5") + "-f lavfi -i sine=d=30 -c:v libvpx"), 12, 5},
     };
     for (const auto& [source, pictures, seconds] : cases)
     {
-        std::vector<long> times, expected;
-        for (const Picture& picture : Film(ToFilm(source)).pictures)
-            times.push_back(std::lround(picture.time));
+        std::vector<long> expected;
         for (int i = 0; i < pictures; ++i)
             expected.push_back(i * seconds);
-        EXPECT_EQ(times, expected) << source;
+        EXPECT_EQ(ChangesOf(Film(ToFilm(source))), expected) << source;
     }
 }
 

@@ -89,13 +89,28 @@ inline int GetNumber(const Picture& picture)
         number |= (picture.At((bit + 0.5) / 8, 0.25)[1] > 128) << bit;
     return number;
 }
+// One that stands for more than a second comes again and counts once.
+inline std::vector<Picture> GetDifferent(const Film& film)
+{
+    std::vector<Picture> pictures;
+    for (size_t first = 0, next = 0; first < film.pictures.size(); first = next)
+    {
+        const Picture& picture = film.pictures[first];
+        while (++next < film.pictures.size() && GetScene(film.pictures[next]) == GetScene(picture) &&
+               GetNumber(film.pictures[next]) == GetNumber(picture))
+            continue;
+        const bool isStill = film.pictures[next - 1].time > picture.time + 0.9;
+        pictures.insert(pictures.end(), isStill ? 1 : next - first, picture);
+    }
+    return pictures;
+}
 // "r0-45 g46-93": the scenes, and the numbers of pictures that follow each other.
 inline std::string GetPictures(const Film& film)
 {
+    const std::vector<Picture> pictures = GetDifferent(film);
     std::string text;
-    for (size_t first = 0, last = 0; first < film.pictures.size(); first = ++last)
+    for (size_t first = 0, last = 0; first < pictures.size(); first = ++last)
     {
-        const auto& pictures = film.pictures;
         while (last + 1 < pictures.size() && GetScene(pictures[last + 1]) == GetScene(pictures[last]) &&
                GetNumber(pictures[last + 1]) == GetNumber(pictures[last]) + 1)
             ++last;

@@ -113,7 +113,7 @@ TEST(DvdRecordings, ThatLackPicturesKeepAllOthers)
         const Film film = client.Result("Title 4.mp4");
         ASSERT_EQ(GetPictures(film), row.pictures);
         EXPECT_NEAR(film.pictures.front().time, 0, 0.02);
-        EXPECT_NEAR(film.pictures.back().time, row.last, 0.02);
+        EXPECT_NEAR(GetDifferent(film).back().time, row.last, 0.02);
         EXPECT_NEAR(film.length, row.stop < 0 ? 5.005 : row.stop - row.start, 0.02);
     }
     DiscClient client{std::string("home")};
