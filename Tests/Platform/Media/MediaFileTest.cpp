@@ -216,6 +216,21 @@ TEST_F(MediaFiles, ARecordingKeepsItsCourseWhereATimeHasAWrongBit)
             }
 }
 
+TEST_F(MediaFiles, SoundThatPausedFollowsThePicturesToTheNextPart)
+{
+    const std::string picture = "-f lavfi -i testsrc=s=64x48:r=25:d=", sound = " -f lavfi -i sine=d=1 -c:v mpeg2video ";
+    const std::string first = ReadBytes(folder.Make("first.ts", picture + "14" + sound));
+    folder.Write(L"parts.ts",
+                 first + ReadBytes(folder.Make("second.ts", picture + "1" + sound + "-output_ts_offset 900")));
+    WholeFile file;
+    ASSERT_EQ(file.Open(Read(folder.Path("parts.ts"))), S_OK);
+    REFERENCE_TIME ends[2]{};
+    for (const auto& [stream, start, end, bytes] : ReadThrough(file))
+        ends[stream] = end;
+    EXPECT_NEAR(static_cast<double>(ends[0]), 150'000'000, 2'000'000);
+    EXPECT_NEAR(static_cast<double>(ends[1]), 150'000'000, 2'000'000);
+}
+
 TEST_F(MediaFiles, NoPictureOfADamagedOneStandsForDays)
 {
     const std::string film = "-f lavfi -i testsrc=s=160x120:r=10:d=3 -f lavfi -i sine=d=3 -c:v libx264 -g 5 ";
