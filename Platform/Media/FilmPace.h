@@ -8,9 +8,7 @@ struct FilmPace
 {
     AVRational frameRate{0, 1};   // that of most pictures; 0: unknown or changing
     AVRational averageRate{0, 1}; // of a film whose pictures come unevenly
-    // Where it is encoded, a picture that stands for longer comes again. Its last part is as short as any picture of the
-    // film, or as this where all of them stand.
-    REFERENCE_TIME longestStand = 10'000'000, shortestPart = 1'000'000;
+    REFERENCE_TIME longestStand = 10'000'000; // where it is encoded, a picture that stands for longer comes again
 
     static constexpr REFERENCE_TIME LongStand = 20'000'000; // nobody waits so long for the next picture
 
@@ -24,10 +22,10 @@ struct FilmPace
     AVRational GetEncodedRate() const
     {
         const bool comesAgain = GetLength() > longestStand * 11 / 10;
-        return comesAgain ? AVRational{MediaTimeBase.den, static_cast<int>(shortestPart)} : frameRate;
+        return comesAgain ? AVRational{MediaTimeBase.den, static_cast<int>(longestStand)} : frameRate;
     }
     // Of a picture that doesn't tell it: never a long one.
-    REFERENCE_TIME GuessLength() const { return GetLength() < LongStand ? GetLength() : shortestPart; }
+    REFERENCE_TIME GuessLength() const { return GetLength() < LongStand ? GetLength() : 1'000'000; }
 
 private:
     REFERENCE_TIME GetLength() const

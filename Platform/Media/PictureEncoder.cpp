@@ -82,6 +82,9 @@ const CodecRow* FindRow(AVCodecID codec)
 }
 
 constexpr int64_t FinestTick = 90000;
+// In a film that moves, a still goes on at the film's rate for so long: programs that reckon with an even one put all in
+// its place. Then it comes once a second, for an hour of it would take minutes.
+constexpr REFERENCE_TIME LongEven = 600'000'000;
 constexpr AVRational FewestPictures{1, 1}; // a second: some refuse one that has the bits of more than that
 
 // Times fall on whole ticks at a known rate, and other times are near enough to one.
@@ -351,6 +354,7 @@ void PictureEncoder::Close()
     m_statistics.reset();
     m_last = AV_NOPTS_VALUE;
     m_lastDts = INT64_MIN;
+    m_isBehindStill = false;
     m_count = 0;
     m_times.clear();
     m_lengths.clear();
@@ -406,6 +410,7 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
         m_header = SignalRate(*context, *row, rate);
         m_duration = std::max<int64_t>(1, av_rescale_q(1, av_inv_q(rate), m_timeBase));
         m_longestStand = format.longestStand;
+        m_evenPictures = format.IsSlow() ? 0 : FromMediaTime(LongEven, m_timeBase) / m_duration;
         m_keySpacing = FromMediaTime(settings.keySpacing, m_timeBase);
         m_lastKey = 0;
         m_hasPasses = settings.pass != 0;
@@ -438,20 +443,19 @@ HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
     const int64_t shortest = std::max<int64_t>(1, av_rescale_q(m_duration, m_timeBase, timeBase)); // ticks may be coarse
     const int64_t most = FromMediaTime(m_longestStand + 2 * RoundingOfTimes, timeBase);
     const int64_t longest = std::max<int64_t>(1, most / shortest) * shortest; // the film keeps its rate
+    // A still can be found by its keyframe, and so can the film behind it.
+    const bool isStill = frame && ToMediaTime(Duration(*frame), timeBase) >= FilmPace::LongStand;
+    AVPictureType type = std::exchange(m_isBehindStill, isStill) || isStill ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
     if (!frame || frame->pts == AV_NOPTS_VALUE || Duration(*frame) <= most)
-        return PutOnce(frame, timeBase);
+        return PutOnce(frame, timeBase, type);
     const FramePtr part(av_frame_clone(frame));
     if (!part)
         return E_OUTOFMEMORY;
-    // It can be found by its keyframe.
-    const bool isLong = ToMediaTime(Duration(*frame), timeBase) >= FilmPace::LongStand;
-    AVPictureType type = isLong ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
-    // Players show a picture when they have got as many more as may change places with it.
-    int soon = m_codec->has_b_frames;
+    int64_t evenly = m_evenPictures;
     HRESULT hr = S_OK;
     for (int64_t left = Duration(*frame); hr == S_OK && left > 0; left -= Duration(*part))
     {
-        Duration(*part) = std::min(left, soon-- > 0 ? shortest : std::clamp(left - shortest, shortest, longest));
+        Duration(*part) = std::min(left, evenly-- > 0 ? shortest : std::clamp(left - shortest, shortest, longest));
         hr = PutOnce(part.get(), timeBase, std::exchange(type, AV_PICTURE_TYPE_P));
         part->pts += Duration(*part);
     }

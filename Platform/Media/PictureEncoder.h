@@ -60,7 +60,7 @@ public:
 
 private:
     // type: NONE leaves it to the encoder.
-    HRESULT PutOnce(const AVFrame* frame, AVRational timeBase, AVPictureType type = AV_PICTURE_TYPE_NONE);
+    HRESULT PutOnce(const AVFrame* frame, AVRational timeBase, AVPictureType type);
     int64_t GetTime(int64_t time, AVRational timeBase) const;
     bool IsKeyDue(int64_t time);
     int64_t GetNumberedTime(int64_t number) const;
@@ -77,6 +77,8 @@ private:
     int64_t m_lastDts = INT64_MIN;   // of the latest packet
     int64_t m_duration = 0;          // of one picture
     REFERENCE_TIME m_longestStand = 0;
+    int64_t m_evenPictures = 0; // of a still
+    bool m_isBehindStill = false;
     int64_t m_keySpacing = 0, m_lastKey = 0;
     // Some codecs reckon with one picture a tick: they get numbers, and their packets get the times back.
     bool m_isNumbered = false;

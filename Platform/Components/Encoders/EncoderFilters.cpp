@@ -66,7 +66,7 @@ protected:
                 return hr;
             Media::SetFilmColors(m_row.codec.codec, "flv", source, steps, result);
             if (m_row.longestStand)
-                result.longestStand = result.shortestPart = m_row.longestStand;
+                result.longestStand = m_row.longestStand;
             hr = m_encoder.Open(ReadSettings(), result);
             if (FAILED(hr))
                 return hr;
