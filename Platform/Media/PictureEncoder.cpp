@@ -407,6 +407,8 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
             Close();
             return hr;
         }
+        if (settings.codec == AV_CODEC_ID_HEVC && context->max_b_frames)
+            context->has_b_frames = 2; // this encoder doesn't tell
         m_header = SignalRate(*context, *row, rate);
         m_duration = std::max<int64_t>(1, av_rescale_q(1, av_inv_q(rate), m_timeBase));
         m_longestStand = format.longestStand;

@@ -164,7 +164,8 @@ public:
         set(CURLOPT_FOLLOWLOCATION, 1L);
         set(CURLOPT_COOKIEFILE, ""); // keeps them for this request
         set(CURLOPT_HTTPAUTH, CURLAUTH_BASIC | CURLAUTH_DIGEST);
-        set(CURLOPT_PROXY, getenv("http_proxy")); // for all protocols
+        const char* const proxy = _wcsnicmp(m_address.c_str(), L"ftp", 3) ? getenv("http_proxy") : nullptr;
+        set(CURLOPT_PROXY, proxy && std::string_view(proxy).starts_with("http://") ? proxy : "");
         set(CURLOPT_FAILONERROR, 1L);
         set(CURLOPT_NOSIGNAL, 1L);
         set(CURLOPT_CONNECTTIMEOUT, limit);

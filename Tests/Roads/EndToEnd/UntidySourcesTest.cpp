@@ -384,11 +384,15 @@ TEST_F(UntidySources, KeepTheirRateInARangeThatBeginsBetweenTwoPictures)
                                      "enable='between(t,1.6,1.7)'\" -f lavfi -i \"aevalsrc='0.7*sin(6000*t)*(lt(t,1)+"
                                      "between(t,1.6,1.7))':s=48000:d=3\" -c:a flac",
                                      rate));
-        for (const GUID& container : {KMTContainer::Mp4, KMTContainer::Mkv})
+        for (const auto& [container, codec] : {std::pair{KMTContainer::Mp4, L"Encoding.Video.Avc"},
+                                               {KMTContainer::Mp4, L"Encoding.Video.Hevc"},
+                                               {KMTContainer::Mkv, L"Encoding.Video.Avc"}})
             for (const double start : {0.0, 0.51, 0.53})
             {
+                const Settings coding = {
+                    {Video::Encoding, codec}, {Video::BiPrediction, 1}, {Video::MaxConsecutiveBFrames, 3}};
                 const std::string target =
-                    Convert(source, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(container), start, 2.5);
+                    Convert(source, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(container) + coding, start, 2.5);
                 SCOPED_TRACE(target + " at " + rate + " from " + std::to_string(start));
                 EXPECT_TRUE(AskAbout(target, "stream=avg_frame_rate").starts_with(rate));
                 const Film film(target);

@@ -446,6 +446,17 @@ TEST(DamagedDiscs, AreRefusedWhereANameInAnImageHasNoEnd)
     EXPECT_TRUE(FAILED(DiscClient("pal", copy / L"pal.iso").opened));
 }
 
+// Small files may stand in the tables of an image, and nobody needs them.
+TEST(DamagedDiscs, OpenWithoutAFileBesideTheFoldersOfABluRay)
+{
+    const DiscCopy copy("bluray");
+    std::filesystem::remove(copy.Path() / "BDMV/index.bdmv");
+    const TempFolder image;
+    const std::string path = image.Path() / "disc.iso";
+    ASSERT_EQ(RunTool("genisoimage -quiet -udf -o " + path + " " + copy.Path().native()), "");
+    EXPECT_EQ(DiscClient("bluray", WideFromUtf8(path)).opened, S_OK);
+}
+
 std::string Number(size_t value, int size)
 {
     std::string bytes;

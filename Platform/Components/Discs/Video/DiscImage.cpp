@@ -78,9 +78,10 @@ std::vector<StoredFile> ListFiles(const std::filesystem::path& image, const char
             found.reset(udfread_opendir_at(root.get(), entry.d_name));
     for (int left = MostFiles; left > 0 && udfread_readdir(found.get(), &entry); --left)
     {
-        const Owner<UDFFILE> file(udfread_file_openat(found.get(), entry.d_name));
-        if (const uint32_t first = udfread_file_lba(file.get(), 0))
-            files.push_back({entry.d_name, first, udfread_file_size(file.get()) / SectorSize});
+        const Owner<UDFFILE> file(udfread_file_openat(found.get(), entry.d_name)); // null for a folder
+        // A file that is smaller may stand in the tables.
+        const uint64_t count = file ? udfread_file_size(file.get()) / SectorSize : 0;
+        files.push_back({entry.d_name, count ? udfread_file_lba(file.get(), 0) : 0, count});
     }
     return files;
 }

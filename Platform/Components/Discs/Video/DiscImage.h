@@ -10,8 +10,8 @@ namespace Discs
 struct StoredFile
 {
     std::string name;
-    uint64_t firstSector, sectorCount;
+    uint64_t firstSector, sectorCount; // of whole sectors; folders have none
 };
-// Those of a folder in its root. None where the tables can't be read, or lead round in circles.
+// Those of a folder in its root, and the folders there. None where the tables can't be read, or lead round in circles.
 std::vector<StoredFile> ListFiles(const std::filesystem::path& image, const char* folder);
 } // namespace Discs

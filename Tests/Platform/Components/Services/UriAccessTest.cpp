@@ -284,6 +284,7 @@ TEST(UriAccess, OpensTheSameAddressesWithAndWithoutASize)
         {L"me:pass%20word@", L"a.bin", "Authorization: Digest username=\"me\"",
          "401 Unauthorized\r\nWWW-Authenticate: Digest realm=\"x\", nonce=\"y\", qop=\"auth\"\r\n"},
     };
+    setenv("all_proxy", "http://127.0.0.1:1", 1); // only that one would go there
     for (const auto& [user, name, wanted, refusal] : cases)
         for (const char* const size : {"Content-Length: 5\r\n", ""})
         {
@@ -297,9 +298,10 @@ TEST(UriAccess, OpensTheSameAddressesWithAndWithoutASize)
                 Open<IKMDSCreateStream>(L"http://" + user + L"127.0.0.1:" + std::to_wstring(server.port) + L"/" + name,
                                         KMDS_ACCESSOR_CREATE_STREAM);
             CComPtr<IStream> stream;
-            ASSERT_EQ(source->CreateStream(&stream), S_OK);
-            EXPECT_EQ(ReadAll(stream), "start");
+            EXPECT_EQ(source->CreateStream(&stream), S_OK);
+            EXPECT_EQ(stream ? ReadAll(stream) : "", "start");
         }
+    unsetenv("all_proxy");
 }
 
 TEST(UriAccess, TellsWhatAServerAnswers)
