@@ -380,6 +380,13 @@ TEST_F(UntidySources, KeepTheirRateInARangeThatBeginsBetweenTwoPictures)
     for (const char* const rate : {"24000/1001", "25/1", "50/1"})
     {
         const std::string source = folder.Make(
+TEST_F(UntidySources, EndWithTheSoundThatIsKept)
+{
+    const std::string source =
+        folder.Make("film.mkv", Numbered(1) + "-f lavfi -i sine=d=1 -f lavfi -i sine=d=9 -map 0 -map 1 -map 2");
+    EXPECT_NEAR(SecondsOfSound(Convert(source, KMT_PROFILETYPE_VIDEO_MPEG)), 1, 0.2);
+}
+
             "film.mkv", FormatNarrow("-f lavfi -i \"color=black:s=64x48:r=%s:d=3,drawbox=c=white:t=fill:"
                                      "enable='between(t,1.6,1.7)'\" -f lavfi -i \"aevalsrc='0.7*sin(6000*t)*(lt(t,1)+"
                                      "between(t,1.6,1.7))':s=48000:d=3\" -c:a flac",
