@@ -473,6 +473,17 @@ bool CMediaSplitter::IsOutputConnected(int index) const
     return index >= 0 && static_cast<size_t>(index) < outputs.size() &&
            outputs[static_cast<size_t>(index)]->IsConnected();
 }
+bool CMediaSplitter::IsOutputPlayed(int index) const
+{
+    PIN_INFO peer{};
+    if (!IsOutputConnected(index) ||
+        FAILED(m_state->GetOutputs()[static_cast<size_t>(index)]->GetConnected()->QueryPinInfo(&peer)))
+        return false;
+    CComPtr<IBaseFilter> filter;
+    filter.Attach(peer.pFilter);
+    CLSID clsid{};
+    return SUCCEEDED(filter->GetClassID(&clsid)) && clsid != CLSID_NullRenderer;
+}
 void CMediaSplitter::Interrupt(bool on)
 {
     if (m_state->bytes)

@@ -77,6 +77,7 @@ protected:
     void SetSeekable(bool seekable); // true at first
     // Pins that nobody has connected: no need to make units for them.
     bool IsOutputConnected(int output) const;
+    bool IsOutputPlayed(int output) const; // what a client leaves out ends in a null renderer
 
     CCritSec m_filterLock;
 

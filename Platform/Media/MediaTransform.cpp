@@ -316,8 +316,7 @@ void CMediaTransform::SetOutputParameters(const AVCodecParameters& parameters)
     m_output->SetParameters(parameters);
 }
 
-// What one picture more or less doesn't show: those that stand no longer aren't cut. The first one belongs to the range
-// if half of it does.
+// What one picture more or less doesn't show: those that stand no longer aren't cut.
 static constexpr REFERENCE_TIME LongPicture = 1'200'000;
 
 static bool CutPicture(MediaUnit& unit, REFERENCE_TIME length)
@@ -327,7 +326,7 @@ static bool CutPicture(MediaUnit& unit, REFERENCE_TIME length)
     if (start >= length - Rounding || (start < 0 && end <= Rounding))
         return false;
     if (end - start <= LongPicture)
-        return start + end >= -Rounding;
+        return true;
     const REFERENCE_TIME from = std::max<REFERENCE_TIME>(0, start);
     unit.frame->pts = FromMediaTime(from, unit.timeBase);
     Media::Duration(*unit.frame) = FromMediaTime(std::min(end, length) - from, unit.timeBase);

@@ -454,10 +454,12 @@ HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
     if (!part)
         return E_OUTOFMEMORY;
     int64_t evenly = m_evenPictures;
+    // Some containers end a track when the last one is sent, which is as many before it is shown as may change places.
+    const int64_t end = (m_codec->has_b_frames + 1) * shortest;
     HRESULT hr = S_OK;
     for (int64_t left = Duration(*frame); hr == S_OK && left > 0; left -= Duration(*part))
     {
-        Duration(*part) = std::min(left, evenly-- > 0 ? shortest : std::clamp(left - shortest, shortest, longest));
+        Duration(*part) = std::min(left, evenly-- > 0 ? shortest : std::clamp(left - end, shortest, longest));
         hr = PutOnce(part.get(), timeBase, std::exchange(type, AV_PICTURE_TYPE_P));
         part->pts += Duration(*part);
     }

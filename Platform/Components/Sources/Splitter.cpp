@@ -141,10 +141,10 @@ private:
         constexpr const wchar_t* Names[] = {L"Video", L"Audio", L"Image", L"Subpicture", L"Subtitle"};
         return Names[static_cast<size_t>(kind)];
     }
-    bool IsRead(unsigned stream) const { return IsGiven(stream) || m_besides.contains(stream); }
-    bool IsGiven(unsigned stream) const
+    bool IsRead(unsigned stream) const
     {
-        return stream < m_outputs.size() && m_outputs[stream] >= 0 && IsOutputConnected(m_outputs[stream]);
+        return (stream < m_outputs.size() && m_outputs[stream] >= 0 && IsOutputConnected(m_outputs[stream])) ||
+               m_besides.contains(stream);
     }
     // Pictures and sound may come from a splitter each. The last picture stands until the sound has ended, so the one
     // reads on in what the other gives.
@@ -160,7 +160,8 @@ private:
             if (!other || other == this || &other->m_row != &m_row)
                 continue;
             for (const StreamFacts& stream : other->m_file.GetFacts().streams)
-                if (stream.kind == StreamKind::Audio && other->IsGiven(static_cast<unsigned>(stream.index)))
+                if (stream.kind == StreamKind::Audio &&
+                    other->IsOutputPlayed(other->m_outputs[static_cast<size_t>(stream.index)]))
                     m_besides.insert(static_cast<unsigned>(stream.index));
         }
     }

@@ -396,7 +396,7 @@ TEST(MpegTargets, AreWrittenOnWhereThePicturesEndLongBeforeTheSound)
         const auto check = [&](const std::string& path) {
             std::ofstream(path, std::ios::binary) << stream->bytes;
             const Film film(path);
-            EXPECT_EQ(film.pictures.size(), 40u);
+            EXPECT_NEAR(static_cast<double>(film.pictures.size()), 25 * seconds, 1) << "the last one stands so long";
             ExpectInStep(film);
             EXPECT_NEAR(static_cast<double>(film.sounds.at(1).samples.size()) / 48000, seconds, 0.1);
         };

@@ -345,7 +345,8 @@ TEST_F(UntidySources, HaveAPictureEverySecondUntilTheirSoundEnds)
         {folder.Make("song.mp4", Numbered(0.04) + sound), {0}},
         {folder.Make("film.mp4", Numbered(0.12) + sound), {0, 0, 0}}};
     const std::pair<const wchar_t*, Settings> targets[] = {
-        {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Mp4)},
+        {KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+         FilmAsSource(KMTContainer::Mp4) + Settings{{Video::MaxConsecutiveBFrames, 2}}},
         {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Mkv)},
         {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Flv)},
         {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Avi)},
@@ -369,10 +370,25 @@ TEST_F(UntidySources, HaveAPictureEverySecondUntilTheirSoundEnds)
                 film.pictures[i].time -= start;
                 EXPECT_LT(film.pictures[i].time - film.pictures[i ? i - 1 : 0].time, 1.01);
             }
-            EXPECT_NEAR(film.pictures.back().time, 27.2, 0.15) << "the last one is short";
+            EXPECT_GT(film.pictures.back().time, 26.2);
+            if (&settings == &targets[0].second) // this container tells the length of a track
+            {
+                EXPECT_NEAR(std::stod(AskAbout(target, "stream=duration -select_streams v")), 27.3, 0.1);
+                if (source != sources[0].first) // programs that take this for an even rate keep all in its place
+                {
+                    EXPECT_EQ(AskAbout(target, "stream=avg_frame_rate -select_streams v"), "25/1");
+                }
+            }
             EXPECT_EQ(ChangesOf(film), changes);
         }
     }
+}
+
+TEST_F(UntidySources, EndWithTheSoundThatIsKept)
+{
+    const std::string source =
+        folder.Make("film.mkv", Numbered(1) + "-f lavfi -i sine=d=1 -f lavfi -i sine=d=9 -map 0 -map 1 -map 2");
+    EXPECT_NEAR(SecondsOfSound(Convert(source, KMT_PROFILETYPE_VIDEO_MPEG)), 1, 0.2);
 }
 
 TEST_F(UntidySources, KeepTheirRateInARangeThatBeginsBetweenTwoPictures)
