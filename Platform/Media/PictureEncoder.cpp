@@ -446,12 +446,14 @@ HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
     // It can be found by its keyframe.
     const bool isLong = ToMediaTime(Duration(*frame), timeBase) >= FilmPace::LongStand;
     AVPictureType type = isLong ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
-    // Players show a picture when they have got as many more as may change places with it.
+    // Players show a picture when they have got as many more as may change places with it. Some containers end a track
+    // when the last one is sent, which is as many before it is shown.
     int soon = m_codec->has_b_frames;
+    const int64_t end = (soon + 1) * shortest;
     HRESULT hr = S_OK;
     for (int64_t left = Duration(*frame); hr == S_OK && left > 0; left -= Duration(*part))
     {
-        Duration(*part) = std::min(left, soon-- > 0 ? shortest : std::clamp(left - shortest, shortest, longest));
+        Duration(*part) = std::min(left, soon-- > 0 ? shortest : std::clamp(left - end, shortest, longest));
         hr = PutOnce(part.get(), timeBase, std::exchange(type, AV_PICTURE_TYPE_P));
         part->pts += Duration(*part);
     }

@@ -345,7 +345,8 @@ TEST_F(UntidySources, HaveAPictureEverySecondUntilTheirSoundEnds)
         {folder.Make("song.mp4", Numbered(0.04) + sound), {0}},
         {folder.Make("film.mp4", Numbered(0.12) + sound), {0, 0, 0}}};
     const std::pair<const wchar_t*, Settings> targets[] = {
-        {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Mp4)},
+        {KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+         FilmAsSource(KMTContainer::Mp4) + Settings{{Video::MaxConsecutiveBFrames, 2}}},
         {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Mkv)},
         {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Flv)},
         {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, FilmAsSource(KMTContainer::Avi)},
@@ -370,16 +371,15 @@ TEST_F(UntidySources, HaveAPictureEverySecondUntilTheirSoundEnds)
                 EXPECT_LT(film.pictures[i].time - film.pictures[i ? i - 1 : 0].time, 1.01);
             }
             EXPECT_NEAR(film.pictures.back().time, 27.2, 0.15) << "the last one is short";
+            if (AskAbout(target, "format=format_name").starts_with("mov")) // which tells the length of each track
+            {
+                EXPECT_NEAR(std::stod(AskAbout(target, "stream=duration -select_streams v")), 27.3, 0.1);
+            }
             EXPECT_EQ(ChangesOf(film), changes);
         }
     }
 }
 
-TEST_F(UntidySources, KeepTheirRateInARangeThatBeginsBetweenTwoPictures)
-{
-    for (const char* const rate : {"24000/1001", "25/1", "50/1"})
-    {
-        const std::string source = folder.Make(
 TEST_F(UntidySources, EndWithTheSoundThatIsKept)
 {
     const std::string source =
@@ -387,6 +387,11 @@ TEST_F(UntidySources, EndWithTheSoundThatIsKept)
     EXPECT_NEAR(SecondsOfSound(Convert(source, KMT_PROFILETYPE_VIDEO_MPEG)), 1, 0.2);
 }
 
+TEST_F(UntidySources, KeepTheirRateInARangeThatBeginsBetweenTwoPictures)
+{
+    for (const char* const rate : {"24000/1001", "25/1", "50/1"})
+    {
+        const std::string source = folder.Make(
             "film.mkv", FormatNarrow("-f lavfi -i \"color=black:s=64x48:r=%s:d=3,drawbox=c=white:t=fill:"
                                      "enable='between(t,1.6,1.7)'\" -f lavfi -i \"aevalsrc='0.7*sin(6000*t)*(lt(t,1)+"
                                      "between(t,1.6,1.7))':s=48000:d=3\" -c:a flac",
