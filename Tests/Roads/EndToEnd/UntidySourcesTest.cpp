@@ -371,7 +371,7 @@ TEST_F(UntidySources, HaveAPictureEverySecondUntilTheirSoundEnds)
                 EXPECT_LT(film.pictures[i].time - film.pictures[i ? i - 1 : 0].time, 1.01);
             }
             EXPECT_GT(film.pictures.back().time, 26.2);
-            if (&settings == &targets[0].second) // this container tells the length of a track
+            if (AskAbout(target, "format=format_name").starts_with("mov")) // which tells the length of each track
             {
                 EXPECT_NEAR(std::stod(AskAbout(target, "stream=duration -select_streams v")), 27.3, 0.1);
                 if (source != sources[0].first) // programs that take this for an even rate keep all in its place
