@@ -114,7 +114,8 @@ public:
                                   plan.result.GetEncodedRate());
         if (FAILED(hr))
             AtlThrow(hr);
-        target.SetShift(NoMediaTime);
+        if (plan.encoder.hasFixedRate || plan.isRange)
+            target.SetShift(NoMediaTime);
         m_queue.SetState(State_Running);
         m_thread = std::thread([this] { ThreadMain(); });
     }

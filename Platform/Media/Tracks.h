@@ -17,6 +17,7 @@ struct PicturePlan
     PictureEncoderSettings encoder;
     PictureFormat result; // what comes to the encoder
     unsigned code = 0;    // four characters for the file; 0: the container's own
+    bool isRange = false; // the first picture may have begun before it
 };
 struct SoundPlan
 {

@@ -357,6 +357,7 @@ private:
     {
         PicturePlan plan = m_plan->PlanPicture(Media::GetPictureFormat(stream), m_container);
         m_plan->Decorate(plan, SegmentStart());
+        plan.isRange = SegmentStart() > 0;
         const bool isFirst = m_plan->Mode() == KDRateControl_TwoPassFirst;
         if (isFirst)
         {
