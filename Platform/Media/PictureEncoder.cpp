@@ -459,7 +459,9 @@ HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
     HRESULT hr = S_OK;
     for (int64_t left = Duration(*frame); hr == S_OK && left > 0; left -= Duration(*part))
     {
-        Duration(*part) = std::min(left, evenly-- > 0 ? shortest : std::clamp(left - end, shortest, longest));
+        Duration(*part) = evenly-- > 0 ? shortest : std::clamp(left - end, shortest, longest);
+        if (left - Duration(*part) < shortest / 8) // times are rounded: what remains is no picture
+            Duration(*part) = left;
         hr = PutOnce(part.get(), timeBase, std::exchange(type, AV_PICTURE_TYPE_P));
         part->pts += Duration(*part);
     }
