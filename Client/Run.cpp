@@ -37,6 +37,7 @@ std::wstring GetFailureText(const Arguments& arguments, const SourceFacts& facts
         {KMT_Error_NotValidPath, target, L"its folder, or that for temporary files (TMPDIR), can't be used"},
         {KMT_Error_NotValidTarget, target, L"the target can't be written, or another file has got its name meanwhile"},
         {KMT_Error_NotEnoughSpace, target, L"there is not enough disk space"},
+        {KMT_Error_OutOfMemory, source, L"there is not enough memory"},
         // Of any format, whatever its name says.
         {KMT_Error_Mp3HDFormatLimit, target, L"too large: the format ends at 4 GB, or the disk takes no such file"},
         {KMT_Error_BuildEncoderGraph, source, L"the source can't be converted to this format"},

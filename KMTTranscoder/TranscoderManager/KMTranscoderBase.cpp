@@ -224,7 +224,13 @@ void CKMTranscoderBase::JobThread(CTranscoderJob* job)
         job->m_pProgress->SetJobState(TranscoderJobState_Aborted);
     else if (SUCCEEDED(hr))
         hr = KMRuntimeLogger::CheckCall(Guarded([&] { return job->OnTranscode(this); }), L"job->OnTranscode(this)");
-    Guarded([&] { return job->OnFinishTranscode(); });
+    TranscoderJobState state = TranscoderJobState_Pending;
+    if (FAILED(Guarded([&] { return job->OnFinishTranscode(); })) &&
+        SUCCEEDED(job->m_pProgress->GetDelayedJobState(&state)) && state == TranscoderJobState_Finished)
+    {
+        job->m_pProgress->SetErrorCode(KMT_Error_NotValidTarget);
+        job->m_pProgress->SetJobState(TranscoderJobState_Failed);
+    }
     job->m_pProgress->CommitDelayedState();
     m_subscriptionManager.RaiseNamedEvent(KMT_EVENT_ITEM_COMPLETED);
 }

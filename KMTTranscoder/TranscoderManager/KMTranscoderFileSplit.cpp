@@ -226,15 +226,13 @@ HRESULT CTranscoderJobFileSplit::OnFinishTranscode()
 {
     TranscoderJobState state = TranscoderJobState_Pending;
     HRESULT hr = m_pProgress->GetDelayedJobState(&state);
-    const bool areThere = std::ranges::all_of(m_parts, &CTargetFile::IsThere);
     if (state == TranscoderJobState_Finished)
+    {
+        std::vector<CTargetFile*> parts;
         for (CTargetFile& part : m_parts)
-            if (hr = areThere ? KM_CALL(part.Keep()) : E_FAIL; FAILED(hr))
-            {
-                m_pProgress->SetErrorCode(KMT_Error_NotValidTarget);
-                m_pProgress->SetJobState(TranscoderJobState_Failed);
-                break;
-            }
+            parts.push_back(&part);
+        hr = KM_CALL(CTargetFile::KeepAll(parts));
+    }
     for (CTargetFile& part : m_parts)
         part.Discard(); // unless it was kept
     return hr;

@@ -173,23 +173,32 @@ void CTargetFile::Close()
     m_replaced.Forget();
 }
 
-HRESULT CTargetFile::Keep()
+HRESULT CTargetFile::KeepAll(const std::vector<CTargetFile*>& targets)
+{
+    const CUncutStep step;
+    HRESULT hr = S_OK;
+    for (const auto call : {&CTargetFile::Check, &CTargetFile::Replace})
+        for (CTargetFile* const target : targets)
+            if (SUCCEEDED(hr))
+                hr = Guarded([&] { return (target->*call)(); });
+    for (CTargetFile* const target : targets)
+        Guarded([&] { return target->EndSwap(SUCCEEDED(hr)); }); // at worst an earlier file stays beside the new one
+    return hr;
+}
+
+HRESULT CTargetFile::Check()
 {
     if (m_unfinished.HasLostBytes())
         return HRESULT_FROM_WIN32(ERROR_WRITE_FAULT);
     MarkUnfinished(m_written.GetHandle(), false); // first: whoever replaces it at this moment sees one of both
-    if (!IsThere())
-        return HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND);
-    if (!m_strReplacedPath.empty())
-        KM_TRY(Replace());
-    Forget();
-    return S_OK;
+    return IsThere() ? S_OK : HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND);
 }
 
 HRESULT CTargetFile::Replace()
 {
+    if (m_strReplacedPath.empty())
+        return S_OK;
     std::error_code ignored;
-    const CUncutStep step;
     const auto before = std::filesystem::status(Utf8FromWide(m_strReplacedPath), ignored);
     if (std::filesystem::exists(before))
     {
@@ -197,16 +206,9 @@ HRESULT CTargetFile::Replace()
             return HRESULT_FROM_WIN32(ERROR_FILE_EXISTS);
         std::filesystem::permissions(Utf8FromWide(m_strWrittenPath), before.permissions(), ignored);
         // Another job may finish at this moment, so what comes out is looked at once more.
-        if (SwapFiles(m_strWrittenPath.c_str(), m_strReplacedPath.c_str()))
-        {
-            if (!MayReplace(m_strWrittenPath))
-            {
-                SwapFiles(m_strWrittenPath.c_str(), m_strReplacedPath.c_str());
-                return HRESULT_FROM_WIN32(ERROR_FILE_EXISTS);
-            }
-            DeleteFileW(m_strWrittenPath.c_str());
-            return S_OK;
-        }
+        m_bSwapped = SwapFiles(m_strWrittenPath.c_str(), m_strReplacedPath.c_str());
+        if (m_bSwapped)
+            return MayReplace(m_strWrittenPath) ? S_OK : HRESULT_FROM_WIN32(ERROR_FILE_EXISTS);
     }
     // A file that is mounted by itself is written over. Until that is done, the new one is whole only under its own
     // name, so it stays whatever happens.
@@ -217,6 +219,18 @@ HRESULT CTargetFile::Replace()
     if (hr == HRESULT_FROM_WIN32(ERROR_WRITE_FAULT)) // it is cut off
         Forget();
     return hr;
+}
+
+HRESULT CTargetFile::EndSwap(bool isKept)
+{
+    const bool isSwapped = std::exchange(m_bSwapped, false);
+    if (isSwapped && isKept)
+        DeleteFileW(m_strWrittenPath.c_str());
+    else if (isSwapped)
+        SwapFiles(m_strWrittenPath.c_str(), m_strReplacedPath.c_str());
+    if (isKept)
+        Forget();
+    return S_OK;
 }
 
 // Is the file there still the one that was there at the beginning, and as unfinished as it was?

@@ -58,8 +58,9 @@ public:
     bool IsThere() const { return m_strWrittenPath.empty() || m_written.Has(m_strWrittenPath); }
     // Nobody writes any more, but the job goes on: its many parts can't all stay open.
     void Close();
-    // One of these, once nobody writes any more.
-    HRESULT Keep();
+    // One of these, once nobody writes any more. Several are kept together, or none of them.
+    HRESULT Keep() { return KeepAll({this}); }
+    static HRESULT KeepAll(const std::vector<CTargetFile*>& targets);
     void Discard();
     HRESULT KeepUnfinished(); // unless it is empty, or would take the place of an earlier file
     // For a job that failed without telling why: a full disk, this file, or else its source.
@@ -68,7 +69,9 @@ public:
     std::wstring m_strPath;
 
 private:
+    HRESULT Check();
     HRESULT Replace();
+    HRESULT EndSwap(bool isKept);
     bool MayReplace(const std::wstring& path) const;
     void Forget();
 
@@ -77,6 +80,7 @@ private:
     CMetFile m_written, m_replaced;
     CUnfinishedFile m_unfinished;       // the written one
     bool m_bReplacesUnfinished = false; // of another job
+    bool m_bSwapped = false;            // with the file that it replaces
 };
 
 // What no job of a run writes over: its sources and finished targets. Jobs run one after another, so there is no lock.

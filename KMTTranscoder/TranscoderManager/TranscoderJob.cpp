@@ -67,24 +67,16 @@ HRESULT CTranscoderGraphJob::DeleteGraph()
 
 HRESULT CTranscoderGraphJob::OnFinishTranscode()
 {
-    HRESULT hr = Guarded([this] { return DeleteGraph(); });
-    m_pItemProcessor.reset(); // whatever went wrong, nobody writes to the target from now on
+    Guarded([this] { return DeleteGraph(); }); // a target without its tags is still a good one
+    m_pItemProcessor.reset();                  // whatever went wrong, nobody writes to the target from now on
 
     TranscoderJobState state = TranscoderJobState_Pending;
-    m_pProgress->GetDelayedJobState(&state);
+    HRESULT hr = m_pProgress->GetDelayedJobState(&state);
     if (state == TranscoderJobState_Finished)
-    {
-        const HRESULT hrTarget = KM_CALL(m_target.Keep());
-        if (SUCCEEDED(hrTarget))
-        {
-            if (m_pExistingTargets)
-                m_pExistingTargets->Protect(m_target.m_strPath);
-            return hr;
-        }
-        m_pProgress->SetErrorCode(KMT_Error_NotValidTarget);
-        m_pProgress->SetJobState(TranscoderJobState_Failed);
-        hr = hrTarget;
-    }
-    m_target.Discard();
+        hr = Guarded([this] { return KM_CALL(m_target.Keep()); });
+    if (state != TranscoderJobState_Finished || FAILED(hr))
+        m_target.Discard();
+    else if (m_pExistingTargets)
+        Guarded([this] { return m_pExistingTargets->Protect(m_target.m_strPath), S_OK; });
     return hr;
 }

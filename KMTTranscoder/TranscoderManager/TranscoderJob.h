@@ -10,7 +10,8 @@
 #include <memory>
 
 // The transcoder calls the steps in this order, all on its job thread. A failed beginning leaves out the transcode
-// step, never the last one; a job that asks to be skipped gets no further step.
+// step, never the last one; a job that asks to be skipped gets no further step. A finished job whose last step fails
+// has failed: its result isn't where it belongs.
 class CTranscoderJob
 {
 public:

@@ -127,8 +127,8 @@ HRESULT FileMuxer::Create(const char* container, AVIOContext* io, bool canSeek, 
                 return *io ? 0 : AVERROR(EIO);
             };
             context->io_close2 = [](AVFormatContext*, AVIOContext* io) {
-                IoPtr closed(io);
-                return 0;
+                const IoPtr closed(io);
+                return closed->error; // the library asks nowhere else whether it could read
             };
         }
         return S_OK;
@@ -355,10 +355,12 @@ HRESULT FileMuxer::Finish(bool inHurry)
     if (HasLateChapters())
         CutChapters();
     const CPlainLocale locale;
-    const int code = SUCCEEDED(hr) ? av_write_trailer(m_context.get()) : 0;
-    const IoPtr written = SUCCEEDED(hr) && code >= 0 && m_readBack ? m_readBack() : nullptr;
-    if (written)
+    int code = SUCCEEDED(hr) ? av_write_trailer(m_context.get()) : 0;
+    if (const IoPtr written = SUCCEEDED(hr) && code >= 0 && m_readBack ? m_readBack() : nullptr)
+    {
         CorrectTracks(*m_context, *written);
+        code = written->error;
+    }
     Close();
     return FAILED(hr) ? hr : code < 0 ? HResultFromAv(code) : S_OK;
 }

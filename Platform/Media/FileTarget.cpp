@@ -32,8 +32,11 @@ struct StreamWriter : IoSource
     }
     int64_t Seek(int64_t to) override
     {
-        if (FAILED(stream->Seek({begin + to}, STREAM_SEEK_SET, nullptr)))
+        if (const HRESULT hr = stream->Seek({begin + to}, STREAM_SEEK_SET, nullptr); FAILED(hr))
+        {
+            *result = hr; // the library writes on where it stands
             return AVERROR(EIO);
+        }
         return position = to;
     }
 

@@ -70,7 +70,13 @@ struct ByteTarget : IoSource
     {
         return WriteBytes(data, static_cast<size_t>(size)) == S_OK ? size : AVERROR(EIO);
     }
-    int64_t Seek(int64_t to) override { return SUCCEEDED(SeekBytes(to)) ? to : AVERROR(ENOSYS); }
+    int64_t Seek(int64_t to) override
+    {
+        const HRESULT hr = SeekBytes(to);
+        if (FAILED(hr) && isSeekable)
+            fail(hr); // the library writes on where it stands
+        return SUCCEEDED(hr) ? to : AVERROR(ENOSYS);
+    }
 };
 
 class CMediaOutput final : public CBaseOutputPin, public ILibraryStream

@@ -51,7 +51,11 @@ void PictureMemory::Serve(AVCodecContext& decoder)
         return;
     decoder.opaque = this;
     decoder.get_buffer2 = [](AVCodecContext* self, AVFrame* frame, int) {
-        return static_cast<PictureMemory*>(self->opaque)->Give(*self, *frame);
+        auto& memory = *static_cast<PictureMemory*>(self->opaque);
+        const int code = memory.Give(*self, *frame);
+        if (code == AVERROR(ENOMEM))
+            memory.m_hasLacked = true;
+        return code;
     };
     LetCallFromThreads(decoder);
 }

@@ -5,6 +5,7 @@
 #include "Media/LibrarySamples.h"
 
 #include <array>
+#include <atomic>
 #include <mutex>
 
 struct AVCodecContext;
@@ -20,12 +21,14 @@ public:
     PictureMemory& operator=(const PictureMemory&) = delete;
     ~PictureMemory() { av_buffer_pool_uninit(&m_pool); }
 
-    void Serve(AVCodecContext& decoder); // before it is opened
+    void Serve(AVCodecContext& decoder);           // before it is opened
+    bool HasLacked() const { return m_hasLacked; } // many decoders leave out the picture, and don't tell
 
 private:
     int Give(AVCodecContext& decoder, AVFrame& frame);
     int Prepare(AVCodecContext& decoder, const AVFrame& frame);
 
+    std::atomic<bool> m_hasLacked = false;
     std::mutex m_lock; // guards what follows
     AVBufferPool* m_pool = nullptr;
     int m_width = 0, m_height = 0, m_format = -1; // for which the pool is

@@ -102,7 +102,7 @@ HRESULT StreamDecoder::Send(const AVPacket* packet, bool* isRefused)
             hr = Give(std::move(frame), m_stream.timeBase);
         }
         if (sent != AVERROR(EAGAIN) || hr != S_OK)
-            return sent == AVERROR(ENOMEM) ? E_OUTOFMEMORY : hr;
+            return sent == AVERROR(ENOMEM) || m_memory.HasLacked() ? E_OUTOFMEMORY : hr;
     }
 }
 

@@ -461,5 +461,15 @@ bool IsUnfinished(HANDLE file)
 
 bool SwapFiles(LPCWSTR one, LPCWSTR other)
 {
-    return renameat2(AT_FDCWD, NativePath(one).c_str(), AT_FDCWD, NativePath(other).c_str(), RENAME_EXCHANGE) == 0;
+    const std::string first = NativePath(one), second = NativePath(other), spare = first + "~";
+    if (renameat2(AT_FDCWD, first.c_str(), AT_FDCWD, second.c_str(), RENAME_EXCHANGE) == 0)
+        return true;
+    // Most network folders can't do that. There a second name keeps the other file.
+    if (link(second.c_str(), spare.c_str()) != 0)
+        return false;
+    if (rename(first.c_str(), second.c_str()) == 0 && rename(spare.c_str(), first.c_str()) == 0)
+        return true;
+    rename(spare.c_str(), second.c_str());
+    unlink(spare.c_str());
+    return false;
 }

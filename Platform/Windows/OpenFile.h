@@ -12,7 +12,7 @@ public:
     OpenFile& operator=(const OpenFile&) = delete;
     operator int() const { return m_file; }
 
-    void NoteRefusedBytes() const; // after a write that failed; keeps errno
+    void NoteRefusedBytes() const; // after a write or a reading back that failed; keeps errno
 
 private:
     const int m_file;

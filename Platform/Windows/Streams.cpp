@@ -79,9 +79,12 @@ public:
     FileStorage(int file, std::wstring path, DWORD mode) : m_file(file), m_path(std::move(path)), m_mode(mode) {}
     HRESULT Read(ULONGLONG offset, void* buffer, ULONG size, ULONG* read) override
     {
-        return Transfer(size, read, [&](ULONG done, size_t count) {
+        const HRESULT hr = Transfer(size, read, [&](ULONG done, size_t count) {
             return pread(m_file, static_cast<char*>(buffer) + done, count, static_cast<off_t>(offset + done));
         });
+        if (FAILED(hr))
+            m_file.NoteRefusedBytes(); // a target that is read back
+        return hr;
     }
     HRESULT Write(ULONGLONG offset, const void* buffer, ULONG size, ULONG* written) override
     {

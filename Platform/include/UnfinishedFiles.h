@@ -53,5 +53,5 @@ bool IsSameFile(HANDLE file, LPCWSTR path);
 // Tells everybody who opens the file that it isn't finished, until that is taken back or this handle is closed.
 void MarkUnfinished(HANDLE file, bool isUnfinished = true);
 bool IsUnfinished(HANDLE file); // by a handle of somebody else; false where the file system can't tell
-// Each file gets the other's name, in one step. False where the file system can't do that.
+// Each file gets the other's name, which is never without one. False where the file system can't do that.
 bool SwapFiles(LPCWSTR one, LPCWSTR other);

@@ -82,6 +82,24 @@ private:
     rlimit m_before{};
 };
 
+// For as long as it lives, the process gets no more than so many bytes of memory.
+class MemoryLimit
+{
+public:
+    explicit MemoryLimit(rlim_t more)
+    {
+        rlim_t pages = 0;
+        std::ifstream("/proc/self/statm") >> pages;
+        getrlimit(RLIMIT_AS, &m_before);
+        const rlimit limit{pages * static_cast<rlim_t>(getpagesize()) + more, m_before.rlim_max};
+        setrlimit(RLIMIT_AS, &limit);
+    }
+    ~MemoryLimit() { setrlimit(RLIMIT_AS, &m_before); }
+
+private:
+    rlimit m_before{};
+};
+
 // Ends the process. The last step, which gives its status, runs when all libraries have had their end, as a thread may
 // that is still at work: the system writes then what is left in the buffers of files.
 [[noreturn]] inline void ExitWith(const std::function<int()>& lastStep)

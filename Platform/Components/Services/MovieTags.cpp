@@ -317,7 +317,8 @@ bool MatroskaFile::save()
     ByteVector written = MakeHead(head, headEnd, title);
     const auto getGap = [&] { return room - long{written.size()}; };
     for (; (getGap() < 0 || getGap() == 1) && !title.isEmpty(); written = MakeHead(head, headEnd, title))
-        title = title.substr(0, title.size() - static_cast<unsigned>(std::max(1L, -getGap() / 4)));
+        title =
+            title.substr(0, title.size() - static_cast<unsigned>(std::clamp(-getGap() / 4, 1L, long{title.size()})));
     if (getGap() < 0 || getGap() == 1)
         return false;
     if (getGap() > 0)

@@ -49,14 +49,14 @@ public:
         m_end = static_cast<long>(end.QuadPart);
     }
     HRESULT Result() const { return m_result; }
-    // Takes all changes back, the last one first. False when the file isn't what it was.
-    bool Restore()
+    // Takes all changes back, the last one first. Fails when the file isn't what it was.
+    HRESULT Restore()
     {
         const HRESULT result = std::exchange(m_result, m_isBroken ? E_FAIL : S_OK);
         const std::vector<Change> changes = std::exchange(m_changes, {});
         for (auto change = changes.rbegin(); change != changes.rend(); ++change)
             Replace(change->start, change->size, change->before);
-        return SUCCEEDED(std::exchange(m_result, result));
+        return std::exchange(m_result, result);
     }
 
     TagLib::FileName name() const override { return ""; }
@@ -156,16 +156,22 @@ private:
         Change change{from, start + size - from, std::string(static_cast<size_t>(rest - from), '\0')};
         if (Read(from, change.before.data(), change.before.size()) < rest - from)
             Keep(STG_E_READFAULT);
+        // All memory comes first: without it the file is as it was, too.
         const long end = start + size + count;
+        const long moved = rest == start + size ? 0 : std::max(count, end - m_end);
+        std::string block(static_cast<size_t>(std::min(moved, MostBytes)), '\0');
+        if (m_changes.size() == m_changes.capacity())
+            m_changes.reserve(2 * m_changes.size() + 1);
         if (end > m_end)
-            TakeRoom(end);
+            TakeRoom(end, block);
         else if (end < m_end && SUCCEEDED(m_result)) // nothing is moved in a stream that can't be cut afterwards
             SetEnd(m_end);
         if (FAILED(m_result))
             return; // the file is as it was
 
-        MoveBytes(rest, start + size, count);
-        m_isBroken |= FAILED(m_result);
+        m_isBroken = true; // until all has moved
+        MoveBytes(rest, start + size, count, block);
+        m_isBroken = FAILED(m_result);
         if (constexpr long smallest = 64; change.MovesNothing() && size > smallest)
             start += LeaveOutSame(change, data);
         Remember(std::move(change));
@@ -174,19 +180,17 @@ private:
             SetEnd(end);
     }
     // Before anything is moved: a file that was only made longer can still find the disk full later.
-    void TakeRoom(long end)
+    void TakeRoom(long end, std::string_view zeros)
     {
-        const std::string zeros(static_cast<size_t>(std::min(end - m_end, MostBytes)), '\0');
         for (long at = m_end; SUCCEEDED(m_result) && at < end; at += std::ssize(zeros))
-            Write(at, std::string_view(zeros).substr(0, static_cast<size_t>(end - at)));
+            Write(at, zeros.substr(0, static_cast<size_t>(end - at)));
         if (SUCCEEDED(m_result))
             m_end = end;
         else
             m_isBroken |= FAILED(m_stream->SetSize({static_cast<ULONGLONG>(m_end)}));
     }
-    void MoveBytes(long from, long to, long count)
+    void MoveBytes(long from, long to, long count, std::string& block)
     {
-        std::string block(static_cast<size_t>(from == to ? 0 : std::min(count, MostBytes)), '\0');
         for (long done = 0; SUCCEEDED(m_result) && from != to && done < count;)
         {
             const long part = std::min(count - done, std::ssize(block));
@@ -218,8 +222,8 @@ private:
         Change* const last = m_changes.empty() ? nullptr : &m_changes.back();
         if (last && last->MovesNothing() && change.MovesNothing() && last->start + last->size == change.start)
         {
-            last->size += change.size;
             last->before += change.before;
+            last->size += change.size;
         }
         else
             m_changes.push_back(std::move(change));
@@ -465,11 +469,13 @@ template <class Function> HRESULT UseTags(IStream* stream, const Media::MediaFac
     if (work.IsTooLate())
         return E_ABORT;
     StreamFile bytes(stream);
-    const FilePtr file = format->open(&bytes);
-    if (!file)
-        return HRESULT_FROM_WIN32(ERROR_UNSUPPORTED_TYPE);
-    const HRESULT hr = file->isValid() ? function(*file) : HRESULT_FROM_WIN32(ERROR_INVALID_DATA);
-    if ((FAILED(hr) || FAILED(bytes.Result())) && !bytes.Restore())
+    const HRESULT hr = Guarded([&] {
+        const FilePtr file = format->open(&bytes);
+        return !file             ? HRESULT_FROM_WIN32(ERROR_UNSUPPORTED_TYPE)
+               : file->isValid() ? function(*file)
+                                 : HRESULT_FROM_WIN32(ERROR_INVALID_DATA);
+    });
+    if ((FAILED(hr) || FAILED(bytes.Result())) && FAILED(Guarded([&] { return bytes.Restore(); })))
         return KAMETADATA_E_FILE_DAMAGED;
     return FAILED(bytes.Result()) ? bytes.Result() : hr;
 }

@@ -10,11 +10,12 @@ namespace
 using Events = std::vector<std::wstring>;
 using Steps = std::vector<std::string>;
 
-// What a job does in its steps; the last one is told to the test.
+// What a job does in its steps.
 struct Script
 {
     std::function<HRESULT(bool* skip)> begin = [](bool*) { return S_OK; };
     std::function<HRESULT(IKMTranscoderController*)> transcode = [](auto*) { return S_OK; };
+    std::function<HRESULT()> finish = [] { return S_OK; };
 };
 
 class ScriptedTranscoder : public CKMTranscoderBase
@@ -73,7 +74,7 @@ private:
         HRESULT OnFinishTranscode() override
         {
             m_owner.steps.push_back("finish " + m_name);
-            return S_OK;
+            return m_script.finish();
         }
 
     private:
@@ -204,6 +205,21 @@ TEST(JobEngine, ReadsRunningUntilTheLastJobHasEnded)
     std::vector<TranscoderJobState> expected(5, TranscoderJobState_Running);
     expected.back() = TranscoderJobState_Failed;
     EXPECT_EQ(states, expected);
+}
+
+TEST(JobEngine, FailsWhenTheResultIsNotInItsPlace)
+{
+    for (const bool throws : {false, true})
+    {
+        const auto finish = [=]() -> HRESULT { return throws ? throw std::bad_alloc() : E_FAIL; };
+        const Transcoder transcoder = MakeTranscoder({{.finish = finish}, {}});
+        const auto recorder = Record(transcoder);
+        Events events;
+        ASSERT_EQ(transcoder->StartTranscoder(), S_OK);
+        WaitForEnd(recorder, &events);
+        EXPECT_EQ(events, (Events{L"Started", L"Item.Completed", L"Item.Completed", L"Completed"}));
+        EXPECT_EQ(RootState(transcoder), TranscoderJobState_Failed);
+    }
 }
 
 TEST(JobEngine, PauseHoldsTheNextStep)

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <deque>
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
@@ -121,6 +122,32 @@ TEST(TargetFile, LeavesWhatOthersHaveFinished)
                 EXPECT_EQ(ReadBytes(path), std::to_string(first));
                 EXPECT_EQ(NamesIn(folder.Path()), std::vector<std::string>{"a.wav"});
             }
+}
+
+TEST(TargetFile, KeepsSeveralTogetherOrNone)
+{
+    for (const bool isLost : {false, true})
+    {
+        const TempFolder folder;
+        std::deque<CTargetFile> targets;
+        std::vector<CTargetFile*> all;
+        for (const wchar_t* const name : {L"1", L"2", L"3"})
+        {
+            if (*name != L'2')
+                folder.Write(name, "earlier");
+            all.push_back(&targets.emplace_back(folder / name));
+            ASSERT_EQ(targets.back().Prepare(), S_OK);
+            std::ofstream(Utf8FromWide(targets.back().GetWritePath())) << "new";
+        }
+        if (isLost)
+            std::filesystem::rename(folder.Write("other", "somebody else's"), folder.Path("3"));
+        EXPECT_EQ(SUCCEEDED(CTargetFile::KeepAll(all)), !isLost);
+        for (CTargetFile& target : targets)
+            target.Discard();
+        EXPECT_EQ(ReadBytes(folder / L"1"), isLost ? "earlier" : "new");
+        EXPECT_EQ(ReadBytes(folder / L"3"), isLost ? "somebody else's" : "new");
+        EXPECT_EQ(NamesIn(folder.Path()).size(), isLost ? 2 : 3);
+    }
 }
 
 TEST(TargetFile, KnowsAClosedFileAgain)

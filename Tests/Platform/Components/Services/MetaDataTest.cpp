@@ -2,6 +2,7 @@
 #include "Support/Com.h"
 #include "Support/MediaGraph.h"
 
+#include <KavoMetaDataErrors.h>
 #include <KavoServices.h>
 #include <comutils.h>
 
@@ -473,6 +474,49 @@ TEST_F(MetaDataLibrary, NeverDamagesAFileOnAFullDisk)
             EXPECT_EQ(GetBytes(name) == before, hr != S_OK) << name << room;
         }
     }
+}
+
+// One of the reads fails, or one of those behind the first change lacks memory.
+struct ShakyFile : FullDisk
+{
+    HRESULT Write(const void* buffer, ULONG size, ULONG* written) override
+    {
+        isChanged = true;
+        return FullDisk::Write(buffer, size, written);
+    }
+    HRESULT Read(void* buffer, ULONG size, ULONG* read) override
+    {
+        if ((throws && !isChanged) || reads-- != 0)
+            return FullDisk::Read(buffer, size, read);
+        return throws ? throw std::bad_alloc() : STG_E_READFAULT;
+    }
+    int reads = 0;
+    bool throws = false, isChanged = false;
+};
+
+TEST_F(MetaDataLibrary, LeavesAFileAsItWasOrSaysThatItIsDamaged)
+{
+    for (const char* const name : {"a.flac", "a.wav", "a.mka"})
+        for (const bool throws : {false, true})
+        {
+            folder.Make(name, std::string(Tone) + "-metadata title=old");
+            const std::string before = GetBytes(name);
+            Containers data;
+            Read(name, &data);
+            data.general.SetString(L"KMDS.MetaData.Title", L"new");
+            for (int reads = 0, isOver = 0; !isOver; ++reads)
+            {
+                const auto file = Make<ShakyFile>();
+                ASSERT_EQ(SHCreateStreamOnFileW(folder.WidePath(name).c_str(), STGM_READWRITE, &file->file), S_OK);
+                file->end = UINT32_MAX;
+                file->reads = reads;
+                file->throws = throws;
+                const HRESULT hr = handler->WriteToStream(file, &data);
+                EXPECT_TRUE(hr == S_OK || hr == KAMETADATA_E_FILE_DAMAGED || GetBytes(name) == before) << name << reads;
+                isOver = file->reads >= 0;
+                folder.Write(name, before);
+            }
+        }
 }
 
 TEST_F(MetaDataLibrary, LeavesAloneWhatItCannotOrNeedNotWrite)
