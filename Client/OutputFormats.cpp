@@ -148,6 +148,10 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output,
     if (type.pictures.haveBluRaySizes && source.lines)
         SetBluRaySize(profile, source.lines);
     ApplySettings(profile, settings, output);
+    // Windows Media takes such a pair, and ignores the bitrate.
+    if (const std::wstring* const bitrate = FindSetting(settings, KMTVideoProperty::Bitrate);
+        bitrate && ReadProperty(profile, KMTVideoProperty::BitrateMode) == KMTBitrateMode::Variable)
+        throw Conflict{*bitrate + L": not possible in " + output};
     SetMissingSide(profile, source, settings);
     return profile;
 }

@@ -351,6 +351,8 @@ TEST_F(CommandLine, SaysWhatIsWrong)
          "Width=8000: not possible in b.mp4; KMT.VideoProperty.Width can be 4096 at most\n"},
         {"--set KMT.AudioProperty.Bitrate=192000 --set KMT.AudioProperty.BitrateMode=BitrateMode.Variable a.mp4 b.m4a",
          "; KMT.AudioProperty.BitrateMode can be BitrateMode.Average, BitrateMode.Constant\n"},
+        {"--set KMT.VideoProperty.BitrateMode=BitrateMode.Variable --set KMT.VideoProperty.Bitrate=500000 a.mp4 b.wmv",
+         "; KMT.VideoProperty.BitrateMode can be BitrateMode.Constant\n"},
         {"--set KMT.AudioProperty.SampleRate=22050 --set KMT.AudioProperty.VbrQuality=0.8 a.mp4 b.mp3",
          "VbrQuality=0.8; KMT.AudioProperty.SampleRate can be 32000, 44100, 48000\n"},
         {"--set KMT.AudioProperty.Bitrate=192000 --set KMT.AudioProperty.Quality=0.5 a.mp4 b.wmv",
