@@ -136,6 +136,9 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output,
         SetProperty(profile, std::wstring(KMTGeneralProperty::KDProfileType) + L"=" + GuidText(*type.encoderProfile));
         set(FilmSettings);
         set(EncoderSettings);
+        // By itself, a bitrate would be a constant one.
+        if (FindSetting(settings, KMTVideoProperty::Bitrate) && !FindSetting(settings, KMTVideoProperty::BitrateMode))
+            SetProperty(profile, std::wstring(KMTVideoProperty::BitrateMode) + L"=" + KMTBitrateMode::Average);
     }
     set(type.pictures.settings);
     if (!FindSetting(settings, KMTVideoProperty::FrameRate))

@@ -194,6 +194,16 @@ TEST_F(CommandLine, TellsOfNoEffectThatNobodyHasOrMisses)
         EXPECT_EQ(Run(std::string("--set ") + conversion), Success) << conversion;
 }
 
+TEST_F(CommandLine, GivesAFilmItsBitrateOnAverage)
+{
+    // A constant one leaves unused what the first half doesn't need.
+    folder.Make("film.mkv",
+                "-f lavfi -i \"color=s=160x120:d=3[still];testsrc2=s=160x120:d=3,noise=alls=20:allf=t[busy];"
+                "[still][busy]concat\"");
+    EXPECT_EQ(Run("--set KMT.VideoProperty.Bitrate=200000 film.mkv a.mp4"), Success);
+    EXPECT_GT(std::stoi(AskAbout(folder.Path("a.mp4"), "stream=bit_rate")), 180000);
+}
+
 TEST_F(CommandLine, MakesMpeg4WithoutDamage)
 {
     folder.Make("film.mkv", "-f lavfi -i testsrc2=s=640x360:d=2 -c:v libx264 -preset ultrafast -qp 10");
