@@ -21,7 +21,8 @@ inline constexpr PictureSetting FilmSettings[] = {
     {KMTVideoProperty::Deinterlacing, KMTDeinterlacing::InterpolateAdaptive},
     {KMTVideoProperty::Resizing, KMTResizing::Bicubic}, // sharper than a new profile has it
 };
-// For MP4 and its kin.
+// For MP4 and its kin. Whoever adds a Bitrate sets BitrateMode.Average before it: by itself it becomes a constant one,
+// with which films get less than they may have, and look it after each cut.
 inline constexpr PictureSetting EncoderSettings[] = {
     {KMTVideoProperty::FrameRate, L"0"}, // as the source
     // A new profile leaves these tools of the encoder alone: its files are up to twice as large.

@@ -167,6 +167,8 @@ std::wstring GetPossibleValues(const ProfileMaker& find, Settings settings, cons
         return text;
     }
     LONGLONG possible = WideToInt64(ReadProperty(profile, name).c_str());
+    if (!isPossible(std::to_wstring(possible))) // what a profile begins with needs not be one of its choices
+        return {};
     LONGLONG impossible = WideToInt64(changed.c_str() + name.size() + 1);
     const bool isTooMuch = impossible > possible;
     while (std::abs(impossible - possible) > 1)

@@ -136,6 +136,9 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output,
         SetProperty(profile, std::wstring(KMTGeneralProperty::KDProfileType) + L"=" + GuidText(*type.encoderProfile));
         set(FilmSettings);
         set(EncoderSettings);
+        // By itself, a bitrate would be a constant one.
+        if (FindSetting(settings, KMTVideoProperty::Bitrate) && !FindSetting(settings, KMTVideoProperty::BitrateMode))
+            SetProperty(profile, std::wstring(KMTVideoProperty::BitrateMode) + L"=" + KMTBitrateMode::Average);
     }
     set(type.pictures.settings);
     if (!FindSetting(settings, KMTVideoProperty::FrameRate))
@@ -148,6 +151,10 @@ CComPtr<IKMTranscoderProfileGeneric> MakeProfileWith(const std::wstring& output,
     if (type.pictures.haveBluRaySizes && source.lines)
         SetBluRaySize(profile, source.lines);
     ApplySettings(profile, settings, output);
+    // Windows Media takes such a pair, and ignores the bitrate.
+    if (const std::wstring* const bitrate = FindSetting(settings, KMTVideoProperty::Bitrate);
+        bitrate && ReadProperty(profile, KMTVideoProperty::BitrateMode) == KMTBitrateMode::Variable)
+        throw Conflict{*bitrate + L": not possible in " + output};
     SetMissingSide(profile, source, settings);
     return profile;
 }

@@ -42,7 +42,8 @@ inline constexpr wchar_t KeepMenus[] = L"KMT.GeneralProperty.KeepMenus";
 } // namespace KMTGeneralProperty
 
 // Bitrates are bits a second, sizes pixels, lengths of groups pictures. The defaults are those of a new profile.
-//   Bitrate          MPEG lowers an average one to 0.75 bit a pixel; BitrateMode.Constant keeps it.
+//   Bitrate          MPEG lowers an average one to 0.75 bit a pixel; BitrateMode.Constant keeps it. With
+//                    BitrateMode.Variable there is none: Windows Media takes one, and ignores it.
 //   EncodingQuality  From 0 to 1, the best and largest; 0.6 in MP4 and its family, which have six steps, else 1. It
 //                    counts with BitrateMode.Variable, with which only MP4's family begins. In MPEG it is how long
 //                    motion is looked for, at the same size.

@@ -1,5 +1,5 @@
-# What `cmake --install` puts under a prefix. The headers and the platform layer lie in folders of their own, so that
-# names like windows.h meet nobody else's. Nothing that is installed knows the prefix: it can be moved.
+# What `cmake --install` puts under a prefix. The headers lie in folders of their own, so that names like windows.h meet
+# nobody else's. Nothing that is installed knows the prefix: it can be moved.
 include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)
 set(libraries ${CMAKE_INSTALL_LIBDIR})
@@ -9,11 +9,12 @@ file(RELATIVE_PATH from_programs ${CMAKE_INSTALL_FULL_BINDIR} ${CMAKE_INSTALL_FU
 # One search path for the build folder and the prefix: where they differ, CMake fills up the first with empty entries, and
 # such a one means the current folder.
 set_target_properties(transcode KMTTranscoder PROPERTIES BUILD_WITH_INSTALL_RPATH ON)
-set_target_properties(transcode PROPERTIES
-                      INSTALL_RPATH "$ORIGIN;$ORIGIN/${from_programs};$ORIGIN/${from_programs}/KMTTranscoder")
-set_target_properties(KMTTranscoder PROPERTIES INSTALL_RPATH "$ORIGIN/KMTTranscoder;$ORIGIN")
-install(TARGETS transcode KMTTranscoder)
-install(TARGETS Platform LIBRARY DESTINATION ${libraries}/KMTTranscoder)
+set_target_properties(transcode PROPERTIES INSTALL_RPATH "$ORIGIN;$ORIGIN/${from_programs}")
+set_target_properties(KMTTranscoder PROPERTIES INSTALL_RPATH "$ORIGIN")
+install(TARGETS transcode KMTTranscoder Platform)
+# Clients of version 1.0 look for the platform layer by this name.
+file(CREATE_LINK ../libKMTPlatform.so ${CMAKE_BINARY_DIR}/CMakeFiles/libPlatform.so SYMBOLIC)
+install(FILES ${CMAKE_BINARY_DIR}/CMakeFiles/libPlatform.so DESTINATION ${libraries}/KMTTranscoder)
 install(DIRECTORY Interfaces/ DESTINATION ${headers})
 install(DIRECTORY Platform/include/ DESTINATION ${headers}/Platform)
 # The headers refer to pages and examples by these names.

@@ -1,7 +1,6 @@
 # A DVD title and a Blu-ray title to MP4, a tenth as long as the other sources. The tool reads the same VOB or .m2ts
-# file, with the settings that a new profile has.
+# file, with the settings of Client/FilmSettings.h, which are nearly those of the libraries.
 seconds=$((minutes * 6))
-settings=cabac=0:ref=1:no-deblock=1:psy=0:aq-mode=0:8x8dct=0:bframes=0:weightp=0:keyint=250:min-keyint=1
 source_for() { # SIZE
   echo -f lavfi -i testsrc2=size=$1:rate=25:duration=$seconds -f lavfi -i "$(tones 48000 $seconds)" -c:a ac3
 }
@@ -13,7 +12,7 @@ for file in dvd.vob bluray.m2ts; do
   scripts/make-discs "$folder/$kind" $kind-of "$folder/$file"
   for ((i = 0; i < runs; ++i)); do
     run engine.$kind-title sh -c 'mkdir "$2" && exec build/release/Examples/Disc "$0" "$1" 1 "$2"' $kind "$folder/$kind" "$folder/out.d"
-    run tool.$kind-title ffmpeg -nostdin -v error -i "$folder/$file" -c:v libx264 -crf 24 -x264-params $settings -b:a 128k -movflags +faststart "$folder/out.mp4"
+    run tool.$kind-title ffmpeg -nostdin -v error -i "$folder/$file" -c:v libx264 -crf 24 -bf 3 -refs 3 -g 250 -keyint_min 1 -b:a 128k -movflags +faststart "$folder/out.mp4"
   done
   row $kind-title
   rm -rf "${folder:?}/$kind" "$folder/$file"

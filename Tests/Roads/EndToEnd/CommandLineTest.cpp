@@ -194,6 +194,16 @@ TEST_F(CommandLine, TellsOfNoEffectThatNobodyHasOrMisses)
         EXPECT_EQ(Run(std::string("--set ") + conversion), Success) << conversion;
 }
 
+TEST_F(CommandLine, GivesAFilmItsBitrateOnAverage)
+{
+    // A constant one leaves unused what the first half doesn't need.
+    folder.Make("film.mkv",
+                "-f lavfi -i \"color=s=160x120:d=3[still];testsrc2=s=160x120:d=3,noise=alls=20:allf=t[busy];"
+                "[still][busy]concat\"");
+    EXPECT_EQ(Run("--set KMT.VideoProperty.Bitrate=200000 film.mkv a.mp4"), Success);
+    EXPECT_GT(std::stoi(AskAbout(folder.Path("a.mp4"), "stream=bit_rate")), 180000);
+}
+
 TEST_F(CommandLine, MakesMpeg4WithoutDamage)
 {
     folder.Make("film.mkv", "-f lavfi -i testsrc2=s=640x360:d=2 -c:v libx264 -preset ultrafast -qp 10");
@@ -351,6 +361,10 @@ TEST_F(CommandLine, SaysWhatIsWrong)
          "Width=8000: not possible in b.mp4; KMT.VideoProperty.Width can be 4096 at most\n"},
         {"--set KMT.AudioProperty.Bitrate=192000 --set KMT.AudioProperty.BitrateMode=BitrateMode.Variable a.mp4 b.m4a",
          "; KMT.AudioProperty.BitrateMode can be BitrateMode.Average, BitrateMode.Constant\n"},
+        {"--set KMT.VideoProperty.BitrateMode=BitrateMode.Variable --set KMT.VideoProperty.Bitrate=500000 a.mp4 b.wmv",
+         "; KMT.VideoProperty.BitrateMode can be BitrateMode.Constant\n"},
+        {"--set KMT.AudioProperty.SampleRate=22050 --set KMT.AudioProperty.VbrQuality=0.8 a.mp4 b.mp3",
+         "VbrQuality=0.8; KMT.AudioProperty.SampleRate can be 32000, 44100, 48000\n"},
         {"--set KMT.AudioProperty.Bitrate=192000 --set KMT.AudioProperty.Quality=0.5 a.mp4 b.wmv",
          "KMT.AudioProperty.Bitrate=192000 doesn't go with KMT.AudioProperty.Quality=0.5\n"},
         {"--set KMT.AudioProperty.Channels=2 --set KMT.AudioProperty.Bitrate=384000 a.mp4 b.mp4",
