@@ -322,8 +322,5 @@ HRESULT CExistingTargets::ResolveExistingTarget(std::wstring& strTargetPath, boo
     }
     if (IsProtected(strTargetPath))
         strTargetPath = MakeUniqueFileName(strTargetPath.c_str());
-    if (!strTargetPath.empty())
-        return S_OK;
-    pProgress->SetErrorCode(KMT_Error_NotValidTarget);
-    return E_FAIL;
+    return S_OK;
 }
