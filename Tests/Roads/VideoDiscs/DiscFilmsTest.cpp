@@ -5,6 +5,8 @@
 #include "Support/PackTimes.h"
 #include "Support/PictureSubtitles.h"
 
+#include <sys/resource.h>
+
 namespace
 {
 const Results Finished{"Finished"};
@@ -444,6 +446,22 @@ TEST(DamagedDiscs, AreRefusedWhereANameInAnImageHasNoEnd)
         image.replace(length, 2, "\xFF\xFF");
     });
     EXPECT_TRUE(FAILED(DiscClient("pal", copy / L"pal.iso").opened));
+}
+
+TEST(DamagedDiscs, AreRefusedWithoutMuchMemoryWhereATableOfAnImageClaimsToBeLong)
+{
+    const DiscCopy copy("pal.iso");
+    copy.Patch(L"pal.iso", [](std::string& image) {
+        for (size_t entry = 0; entry < image.size(); entry += 2048) // of files: the length of the first piece
+            if (image.compare(entry, 4, std::string("\5\1\2\0", 4)) == 0)
+                image[entry + 176 + 3] = '\x3F';
+    });
+    std::filesystem::resize_file(copy.Path() / "pal.iso", 2LL << 30);
+    rusage before, after;
+    getrusage(RUSAGE_SELF, &before);
+    EXPECT_TRUE(FAILED(DiscClient("pal", copy / L"pal.iso").opened));
+    getrusage(RUSAGE_SELF, &after);
+    EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 200'000) << "KB";
 }
 
 // Small files may stand in the tables of an image, and nobody needs them.
