@@ -450,18 +450,22 @@ TEST(DamagedDiscs, AreRefusedWhereANameInAnImageHasNoEnd)
 
 TEST(DamagedDiscs, AreRefusedWithoutMuchMemoryWhereATableOfAnImageClaimsToBeLong)
 {
-    const DiscCopy copy("pal.iso");
-    copy.Patch(L"pal.iso", [](std::string& image) {
-        for (size_t entry = 0; entry < image.size(); entry += 2048) // of files: the length of the first piece
-            if (image.compare(entry, 4, std::string("\5\1\2\0", 4)) == 0)
-                image[entry + 176 + 3] = '\x3F';
-    });
-    std::filesystem::resize_file(copy.Path() / "pal.iso", 2LL << 30);
-    rusage before, after;
-    getrusage(RUSAGE_SELF, &before);
-    EXPECT_TRUE(FAILED(DiscClient("pal", copy / L"pal.iso").opened));
-    getrusage(RUSAGE_SELF, &after);
-    EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 200'000) << "KB";
+    for (const auto& [disc, folder] : {std::pair("pal", "VIDEO_TS"), std::pair("bluray", "PLAYLIST")})
+    {
+        const std::string file = std::string(disc) + ".iso";
+        const DiscCopy copy(file);
+        copy.Patch(WideFromUtf8(file), [&](std::string& image) {
+            const size_t name = image.find(std::string("\0\0\x08", 3) + folder);
+            ASSERT_NE(name, image.npos);
+            image[name - 13] = '\x3F'; // the length of its table: 1 GB
+        });
+        std::filesystem::resize_file(copy.Path() / file, 2LL << 30);
+        rusage before, after;
+        getrusage(RUSAGE_SELF, &before);
+        EXPECT_TRUE(FAILED(DiscClient(disc, copy / WideFromUtf8(file)).opened)) << disc;
+        getrusage(RUSAGE_SELF, &after);
+        EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 200'000) << "KB";
+    }
 }
 
 // Small files may stand in the tables of an image, and nobody needs them.
