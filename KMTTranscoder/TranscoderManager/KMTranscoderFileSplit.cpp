@@ -199,8 +199,6 @@ bool CTranscoderJobFileSplit::PreparePart()
         if (m_pProtectedFiles->IsProtected(path))
             path = MakeUniqueFileName(path.c_str());
     }
-    if (path.empty())
-        return false;
     m_pProtectedFiles->Protect(path);
     if (m_parts.size() > 1) // the first one stays open, and shows other jobs that the parts aren't finished
         m_parts.back().Close();

@@ -18,21 +18,6 @@ HRESULT LastResult()
     return error ? HRESULT_FROM_WIN32(static_cast<LONG>(error)) : E_FAIL;
 }
 
-// An existing file, by its name or by where that leads.
-bool IsInFolder(const std::wstring& path, const std::wstring& folder)
-{
-    namespace fs = std::filesystem;
-    std::error_code error;
-    const fs::path file = fs::absolute(Utf8FromWide(path), error), wanted = Utf8FromWide(folder);
-    if (!fs::is_directory(wanted, error) || !fs::exists(file, error))
-        return false;
-    for (fs::path place : {fs::canonical(file, error), fs::canonical(file.parent_path(), error)})
-        for (; place.has_relative_path(); place = place.parent_path())
-            if (fs::equivalent(place, wanted, error))
-                return true;
-    return false;
-}
-
 // Where a link leads, also when nothing is there yet.
 std::wstring FollowLinks(const std::wstring& path)
 {
@@ -275,7 +260,7 @@ void CTargetFile::Forget()
 void CProtectedFiles::Protect(const std::wstring& path)
 {
     if (!path.empty())
-        m_paths.push_back(path);
+        m_new.push_back(path);
 }
 
 std::wstring CProtectedFiles::ProtectSource(const std::wstring& strUri)
@@ -295,11 +280,32 @@ void CProtectedFiles::ProtectImage(IUnknown* pDiscAccess)
         Protect(path.Text());
 }
 
-bool CProtectedFiles::IsProtected(const std::wstring& path) const
+bool CProtectedFiles::IsProtected(const std::wstring& path)
 {
-    return std::ranges::any_of(m_paths, [&](const std::wstring& other) {
-        return IsSameFile(path.c_str(), other.c_str()) || IsInFolder(path, other);
-    });
+    namespace fs = std::filesystem;
+    std::error_code error;
+    for (std::wstring& other : std::exchange(m_new, {}))
+    {
+        m_places.insert(fs::weakly_canonical(Utf8FromWide(other), error));
+        if (const std::optional<FileNumber> number = GetFileNumber(other.c_str()))
+            m_paths.emplace(*number, std::move(other));
+    }
+    const fs::path file = fs::absolute(Utf8FromWide(path), error);
+    if (!fs::exists(file, error))
+        return false;
+    // It may lie in a protected folder by its name or by where that leads.
+    for (fs::path place : {fs::canonical(file, error), fs::canonical(file.parent_path(), error)})
+        for (; place.has_relative_path(); place = place.parent_path())
+            if (m_places.contains(place) || IsKnown(WideFromUtf8(place.native())))
+                return true;
+    return false;
+}
+
+// Numbers are given again to other files once nobody has them.
+bool CProtectedFiles::IsKnown(const std::wstring& path) const
+{
+    const auto [begin, end] = m_paths.equal_range(GetFileNumber(path.c_str()).value_or(FileNumber()));
+    return std::any_of(begin, end, [&](const auto& other) { return IsSameFile(path.c_str(), other.second.c_str()); });
 }
 
 HRESULT CExistingTargets::ResolveExistingTarget(std::wstring& strTargetPath, bool* bSkipThisJob,
@@ -336,8 +342,5 @@ HRESULT CExistingTargets::ResolveExistingTarget(std::wstring& strTargetPath, boo
     }
     if (IsProtected(strTargetPath))
         strTargetPath = MakeUniqueFileName(strTargetPath.c_str());
-    if (!strTargetPath.empty())
-        return S_OK;
-    pProgress->SetErrorCode(KMT_Error_NotValidTarget);
-    return E_FAIL;
+    return S_OK;
 }

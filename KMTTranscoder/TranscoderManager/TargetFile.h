@@ -9,7 +9,9 @@
 
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -90,11 +92,15 @@ public:
     void Protect(const std::wstring& path);
     // The path of a local source, protected from now on; any other URI as it is.
     std::wstring ProtectSource(const std::wstring& strUri);
-    void ProtectImage(IUnknown* pDiscAccess); // its files, where the disc is an image
-    bool IsProtected(const std::wstring& path) const;
+    void ProtectImage(IUnknown* pDiscAccess);   // its files, where the disc is an image
+    bool IsProtected(const std::wstring& path); // itself or a folder that it is in, under any name
 
 private:
-    std::vector<std::wstring> m_paths;
+    bool IsKnown(const std::wstring& path) const;
+
+    std::vector<std::wstring> m_new;                 // not looked at yet
+    std::multimap<FileNumber, std::wstring> m_paths; // of those that are there
+    std::set<std::filesystem::path> m_places;        // where they are, whatever file is put there meanwhile
 };
 
 // How the jobs of a run treat files that exist.

@@ -61,13 +61,12 @@ std::wstring MakeUniqueFileName(const wchar_t* path)
     if (!path)
         return {};
     const std::wstring base = Paths::WithoutExtension(path), extension = Paths::Extension(path);
-    for (int number = 2; number <= 1000; ++number)
+    for (int number = 2;; ++number)
     {
         const std::wstring name = KMRuntimeLogger::FormatString(L"%s (%d)%s", base, number, extension);
         if (!FileExists(name.c_str()))
             return name;
     }
-    return {};
 }
 
 std::wstring GetExtensionForProfile(const CProfileWrapper& profile, MediaKind kind)

@@ -25,7 +25,7 @@ std::wstring CutFileName(std::wstring name, const std::wstring& extension);
 void AppendPathSeparator(std::wstring& path);
 // Appends the extension unless the name ends with it, in whatever case.
 std::wstring EnsureExtension(const wchar_t* name, const wchar_t* extension);
-// "clip (2).avi", or the first higher number that no file has; empty when all up to 1000 are taken.
+// "clip (2).avi", or the first higher number that no file has.
 std::wstring MakeUniqueFileName(const wchar_t* path);
 // With its dot; empty for a profile that writes no file.
 std::wstring GetExtensionForProfile(const CProfileWrapper& profile, MediaKind kind);

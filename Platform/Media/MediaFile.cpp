@@ -9,6 +9,7 @@
 #include <limits>
 #include <numeric>
 #include <ranges>
+#include <span>
 
 namespace Media
 {
@@ -383,12 +384,53 @@ bool MediaFile::SeekToBlock(REFERENCE_TIME position)
     return av_seek_frame(m_input.Context(), 0, told, AVSEEK_FLAG_BACKWARD) >= 0;
 }
 
+// Some containers mostly list the places of pictures alone, and the library searches sound from the last place that it
+// knows. It knows what it has read: that from a picture shortly before is enough.
+void MediaFile::FindSoundPlaces(int64_t target)
+{
+    constexpr int64_t Margin = 5 * AV_TIME_BASE; // further than muxers put sound and pictures apart
+    AVFormatContext* const file = m_input.Context();
+    const int sound = av_find_default_stream_index(file);
+    if (file->nb_streams < 2 || !av_match_list("matroska,flv", file->iformat->name, ',') || sound < 0 ||
+        file->streams[sound]->codecpar->codec_type != AVMEDIA_TYPE_AUDIO)
+        return;
+    const auto findPlace = [&](AVStream* stream, int64_t time, int flags) {
+        return av_index_search_timestamp(stream, av_rescale_q(time, AV_TIME_BASE_Q, stream->time_base), flags);
+    };
+    av_seek_frame(file, sound, 0, AVSEEK_FLAG_BACKWARD); // only now some indexes are read
+    const AVIndexEntry* const known =
+        avformat_index_get_entry(file->streams[sound], findPlace(file->streams[sound], target, AVSEEK_FLAG_BACKWARD));
+    for (AVStream* const stream : std::span(file->streams, file->nb_streams))
+    {
+        // The library reads on from the last place, whatever it searches.
+        const int last = avformat_index_get_entries_count(stream) - 1;
+        const AVIndexEntry* const before = avformat_index_get_entry(
+            stream, std::min(last - 1, findPlace(stream, target - Margin, AVSEEK_FLAG_BACKWARD)));
+        if (!before || (known && before->pos <= known->pos))
+            continue;
+        const AVIndexEntry* const behind = avformat_index_get_entry(stream, findPlace(stream, target + Margin, 0));
+        const int64_t end = behind ? behind->pos : std::numeric_limits<int64_t>::max();
+        av_seek_frame(file, stream->index, before->timestamp, AVSEEK_FLAG_BACKWARD);
+        for (PacketPtr packet = NewPacket(); avio_tell(file->pb) < end && m_input.Read(packet.get()) == S_OK;
+             av_packet_unref(packet.get()))
+        {
+            if (packet->stream_index == sound &&
+                av_compare_ts(packet->pts, file->streams[sound]->time_base, target, AV_TIME_BASE_Q) > 0)
+                break;
+        }
+        return;
+    }
+}
+
 // False: better from the beginning.
 bool MediaFile::SeekByTime(REFERENCE_TIME position)
 {
+    if (position <= 0)
+        return false;
     const int64_t target = m_packets.ToFileTime(position, AV_TIME_BASE_Q);
     constexpr int64_t Earliest = std::numeric_limits<int64_t>::min();
-    return position > 0 && avformat_seek_file(m_input.Context(), -1, Earliest, target, target, 0) >= 0;
+    FindSoundPlaces(target);
+    return avformat_seek_file(m_input.Context(), -1, Earliest, target, target, 0) >= 0;
 }
 
 // Containers without an index are searched by time alone, which may end between two keyframes: then it takes a

@@ -55,6 +55,7 @@ private:
     bool CountsOn();
     REFERENCE_TIME ReadTimeAt(int64_t byte);
     bool SeekToBlock(REFERENCE_TIME position);
+    void FindSoundPlaces(int64_t target);
     bool SeekByTime(REFERENCE_TIME position);
     bool SeekToKeyframe(REFERENCE_TIME position);
     unsigned FindPictures() const;

@@ -428,11 +428,18 @@ HRESULT GetSpecialFolder(int csidl, std::wstring* path)
     return S_OK;
 }
 
+std::optional<FileNumber> GetFileNumber(LPCWSTR path)
+{
+    struct stat file;
+    if (!path || stat(NativePath(path).c_str(), &file) != 0)
+        return std::nullopt;
+    return FileNumber(file.st_dev, file.st_ino);
+}
+
 bool IsSameFile(LPCWSTR a, LPCWSTR b)
 {
-    struct stat first, second;
-    return a && b && stat(NativePath(a).c_str(), &first) == 0 && stat(NativePath(b).c_str(), &second) == 0 &&
-           AreSame(first, second);
+    const std::optional<FileNumber> number = GetFileNumber(a);
+    return number && number == GetFileNumber(b);
 }
 
 bool IsSameFile(HANDLE file, LPCWSTR path)

@@ -5,6 +5,7 @@
 
 #include <csignal>
 #include <functional>
+#include <optional>
 #include <string>
 
 // For programs, at the start of `main`; a library never calls it. Ctrl-C, SIGTERM and the like then delete the
@@ -48,6 +49,9 @@ private:
     sigset_t m_before;
 };
 
+// Of an existing file or folder: the same for all texts that name it (links and different spellings included).
+using FileNumber = std::pair<ULONGLONG, ULONGLONG>;
+std::optional<FileNumber> GetFileNumber(LPCWSTR path);
 // Is the open file the one of that name?
 bool IsSameFile(HANDLE file, LPCWSTR path);
 // Tells everybody who opens the file that it isn't finished, until that is taken back or this handle is closed.

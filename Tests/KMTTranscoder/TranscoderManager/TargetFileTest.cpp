@@ -221,3 +221,37 @@ TEST(TargetFile, IsNotKeptWhenClosingItFails)
     CloseHandle(file);
     EXPECT_TRUE(FAILED(target.Keep()));
 }
+
+TEST(ProtectedFiles, AreKnownUnderAnyName)
+{
+    namespace fs = std::filesystem;
+    const TempFolder folder;
+    const fs::path root = folder.Path();
+    for (const char* const name : {"disc/VIDEO_TS", "other"})
+        fs::create_directories(root / name);
+    for (const wchar_t* const name : {L"a.wav", L"b.wav", L"disc/VIDEO_TS/1.vob", L"other/a.wav", L"gone.wav"})
+        folder.Write(name, "x");
+    fs::create_hard_link(root / "a.wav", root / "hard.wav");
+    fs::create_symlink("../a.wav", root / "other/link.wav");
+    fs::create_symlink("../other/a.wav", root / "disc/out.wav");
+    fs::create_directory_symlink("disc", root / "folder");
+
+    CProtectedFiles files;
+    for (const wchar_t* const name : {L"a.wav", L"b.wav", L"later.wav", L"gone.wav", L"disc"})
+        files.Protect(folder / name);
+    const auto check = [&](std::initializer_list<const wchar_t*> names, bool isProtected) {
+        for (const wchar_t* const name : names)
+            EXPECT_EQ(files.IsProtected(folder / name), isProtected) << Utf8FromWide(name);
+    };
+    check({L"a.wav", L"other/../a.wav", L"hard.wav", L"other/link.wav", L"disc", L"disc/VIDEO_TS/1.vob",
+           L"folder/VIDEO_TS/1.vob", L"disc/out.wav"},
+          true);
+    check({L"other/a.wav", L"other", L"later.wav", L"none.wav", L"disc/none.wav"}, false);
+
+    // Others go on with their files meanwhile.
+    folder.Write(L"later.wav", "x");
+    fs::rename(root / "other/a.wav", root / "b.wav");
+    fs::rename(root / "gone.wav", root / "moved.wav");
+    check({L"later.wav", L"b.wav"}, true);
+    check({L"moved.wav"}, false);
+}

@@ -82,7 +82,7 @@ TEST(TargetNaming, FindsAFreeName)
     EXPECT_EQ(EnsureExtension(L"/my.mp3/song", L".mp3"), L"/my.mp3/song.mp3");
     for (int i = 3; i <= 1000; ++i)
         folder.Write(L"movie (" + std::to_wstring(i) + L").mp4", "");
-    EXPECT_EQ(MakeUniqueFileName((folder / L"movie.mp4").c_str()), L"");
+    EXPECT_EQ(MakeUniqueFileName((folder / L"movie.mp4").c_str()), folder / L"movie (1001).mp4");
 }
 
 TEST(TargetNaming, ProfilesHaveExtensions)

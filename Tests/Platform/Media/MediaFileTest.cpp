@@ -8,6 +8,7 @@
 #include <KavoFilters.h>
 
 #include <filesystem>
+#include <fstream>
 #include <optional>
 #include <tuple>
 
@@ -107,6 +108,31 @@ TEST_F(MediaFiles, ASeekEndsWhereDecodingCanBeginInTime)
             EXPECT_LE(unit.Start(), position);
         }
     }
+}
+
+// Whose index has the places of pictures alone.
+TEST_F(MediaFiles, ASeekFindsSoundWithoutReadingTheFilmBeforeIt)
+{
+    const std::string path =
+        folder.Make("film.mkv", "-f lavfi -i testsrc2=s=320x240:r=10:d=40,noise=alls=60:allf=t -f lavfi -i sine=d=40 "
+                                "-c:v mjpeg -q:v 5 -c:a ac3");
+    const auto countBytes = [] {
+        std::ifstream counts("/proc/self/io");
+        std::string name;
+        double bytes = 0;
+        counts >> name >> bytes;
+        return bytes;
+    };
+    MediaFile file([](unsigned stream) { return stream == 1; });
+    ASSERT_EQ(file.Open(Read(path)), S_OK);
+    const double before = countBytes();
+    ASSERT_EQ(file.Seek(350'000'000), S_OK);
+    unsigned stream = 0;
+    MediaUnit unit;
+    ASSERT_EQ(file.Read(&stream, &unit), S_OK);
+    EXPECT_LT(countBytes() - before, static_cast<double>(std::filesystem::file_size(path)) / 2);
+    EXPECT_EQ(stream, 1U);
+    EXPECT_NEAR(static_cast<double>(unit.Start()), 347'500'000, 1'000'000);
 }
 
 TEST_F(MediaFiles, ASeekFindsTheTextsOnTheScreen)

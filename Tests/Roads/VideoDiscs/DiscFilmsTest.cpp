@@ -5,6 +5,8 @@
 #include "Support/PackTimes.h"
 #include "Support/PictureSubtitles.h"
 
+#include <sys/resource.h>
+
 namespace
 {
 const Results Finished{"Finished"};
@@ -444,6 +446,26 @@ TEST(DamagedDiscs, AreRefusedWhereANameInAnImageHasNoEnd)
         image.replace(length, 2, "\xFF\xFF");
     });
     EXPECT_TRUE(FAILED(DiscClient("pal", copy / L"pal.iso").opened));
+}
+
+TEST(DamagedDiscs, AreRefusedWithoutMuchMemoryWhereATableOfAnImageClaimsToBeLong)
+{
+    for (const auto& [disc, folder] : {std::pair("pal", "VIDEO_TS"), std::pair("bluray", "PLAYLIST")})
+    {
+        const std::string file = std::string(disc) + ".iso";
+        const DiscCopy copy(file);
+        copy.Patch(WideFromUtf8(file), [&](std::string& image) {
+            const size_t name = image.find(std::string("\0\0\x08", 3) + folder);
+            ASSERT_NE(name, image.npos);
+            image[name - 13] = '\x3F'; // the length of its table: 1 GB
+        });
+        std::filesystem::resize_file(copy.Path() / file, 2LL << 30);
+        rusage before, after;
+        getrusage(RUSAGE_SELF, &before);
+        EXPECT_TRUE(FAILED(DiscClient(disc, copy / WideFromUtf8(file)).opened)) << disc;
+        getrusage(RUSAGE_SELF, &after);
+        EXPECT_LT(after.ru_maxrss - before.ru_maxrss, 200'000) << "KB";
+    }
 }
 
 // Small files may stand in the tables of an image, and nobody needs them.

@@ -3,12 +3,18 @@
 #include "BluRayDisc.h"
 
 #include "DiscImage.h"
+#include "DvdTables.h"
+#include "Windows/OpenFile.h"
 
 #include <KavoVideoDiscs.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <map>
+
+#include <fcntl.h>
+#include <unistd.h>
 
 extern "C"
 {
@@ -25,20 +31,49 @@ constexpr int64_t PacketSize = 192, PacketsInUnit = 32, PacketsInBlock = 16 * Pa
 constexpr uint8_t SyncByte = 0x47, CopyPermissionBits = 0xC0;
 constexpr int64_t LargestTable = 8 << 20;
 
+// An image or a drive. The library reads a damaged table as far as it claims to go.
+class Sectors
+{
+public:
+    explicit Sectors(const std::filesystem::path& path) : m_file(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {}
+    static int Read(void* handle, void* buffer, int sector, int count)
+    {
+        auto& self = *static_cast<Sectors*>(handle);
+        self.m_inRow = count == 1 ? self.m_inRow + 1 : 0; // films and long files come in larger pieces
+        if (self.m_inRow > LongestTables)
+            return 0;
+        const ssize_t read = pread(self.m_file, buffer, count * SectorSize, static_cast<off_t>(sector * SectorSize));
+        return static_cast<int>(read / static_cast<ssize_t>(SectorSize));
+    }
+
+private:
+    static constexpr int LongestTables = 16'000;
+    const OpenFile m_file;
+    std::atomic<int> m_inRow = 0;
+};
+
 struct Deleter
 {
     void operator()(BLURAY* disc) const { bd_close(disc); }
     void operator()(BD_DIR_H* folder) const { folder->close(folder); }
     void operator()(BD_FILE_H* file) const { file->close(file); }
+
+    std::shared_ptr<Sectors> sectors = nullptr; // that a disc is read from
 };
 template <class T> using Owner = std::unique_ptr<T, Deleter>;
 
 Owner<BLURAY> OpenDisc(const std::filesystem::path& path)
 {
     [[maybe_unused]] static const bool isQuiet = (bd_set_debug_handler([](const char*) {}), true);
-    const bool isReadable = is_directory(path) || !ListFiles(path, "BDMV").empty();
-    Owner<BLURAY> disc(isReadable ? bd_open(path.c_str(), nullptr) : nullptr);
-    const BLURAY_DISC_INFO* const info = disc ? bd_get_disc_info(disc.get()) : nullptr;
+    Owner<BLURAY> disc(bd_init());
+    const auto openImage = [&] {
+        disc.get_deleter().sectors = std::make_shared<Sectors>(path);
+        return !ListFiles(path, "BDMV").empty() &&
+               bd_open_stream(disc.get(), disc.get_deleter().sectors.get(), Sectors::Read);
+    };
+    if (!(is_directory(path) ? bd_open_disc(disc.get(), path.c_str(), nullptr) : openImage()))
+        ThrowDamaged();
+    const BLURAY_DISC_INFO* const info = bd_get_disc_info(disc.get());
     if (info && (info->aacs_detected || info->bdplus_detected))
         AtlThrow(VIDEODISC_E_COPY_PROTECTED);
     if (!info || !info->bluray_detected)

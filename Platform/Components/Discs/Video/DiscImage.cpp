@@ -33,6 +33,9 @@ struct TableReader : udfread_block_input
             self.image.seekg(static_cast<std::streamoff>(sector * SectorSize));
             return self.image.read(bytes, size) ? static_cast<int>(count) : 0;
         }
+        // A table ends where neither it nor its copy can be read. Searches go on there.
+        if (self.sectors % 3)
+            return 0;
         std::memset(bytes, 0, size);
         bytes[0] = bytes[4] = 8; // a terminating descriptor and its checksum: every search ends there
         return static_cast<int>(count);
