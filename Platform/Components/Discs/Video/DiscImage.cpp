@@ -33,11 +33,12 @@ struct TableReader : udfread_block_input
             self.image.seekg(static_cast<std::streamoff>(sector * SectorSize));
             return self.image.read(bytes, size) ? static_cast<int>(count) : 0;
         }
-        // A table ends where neither it nor its copy can be read. Searches go on there.
+        // The library gives up a table once neither it nor its copy can be read, but searches on for a descriptor until
+        // one ends the search. So two reads fail, and the third one gives that end.
         if (self.sectors % 3)
             return 0;
         std::memset(bytes, 0, size);
-        bytes[0] = bytes[4] = 8; // a terminating descriptor and its checksum: every search ends there
+        bytes[0] = bytes[4] = 8; // a terminating descriptor and its checksum
         return static_cast<int>(count);
     }
 
