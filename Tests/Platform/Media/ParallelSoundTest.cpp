@@ -266,6 +266,20 @@ TEST(SoundEncoder, CutsNothingOffLoudTonesInAac)
     }
 }
 
+TEST(SoundEncoder, KeepsTheStartOfSuddenBassInAac)
+{
+    constexpr Case Film{"", AV_CODEC_ID_AAC, KoEncBitrate_Constant, 448000, 48000, 6};
+    const MediaFolder folder;
+    Samples source(size_t{2} * Film.rate * 6);
+    for (int i = 0; i < Film.rate; ++i)
+        source[static_cast<size_t>((Film.rate + i) * 6 + 3)] = static_cast<int16_t>(13000 * std::sin(i * 0.0059));
+    Encode(Film, source, 0, folder.Path("boom"));
+    const Samples decoded = DecodeStrictly(folder.Path("boom")), silence(source.size());
+    const size_t start = source.size() / 2, length = 6 * 720;
+    ASSERT_GT(decoded.size(), start + length);
+    EXPECT_LT(GetNoise(source, decoded, start, length), GetNoise(source, silence, start, length) - 20);
+}
+
 TEST(ParallelSoundEncoder, LeavesShortSoundInOnePiece)
 {
     const MediaFolder folder;
