@@ -159,7 +159,10 @@ void SetRate(AVCodecContext& context, const SoundEncoderSettings& settings, cons
     }
     if (row.codec == AV_CODEC_ID_MP3 && settings.mode == KoEncBitrate_Average)
         av_opt_set_int(context.priv_data, "abr", 1, 0);
-    if (row.codec == AV_CODEC_ID_VORBIS && settings.mode == KoEncBitrate_Constant)
+    // At low sample rates the library spoils pure tones where it has to fill more than this.
+    constexpr int64_t MostLowBitrate = 28000; // of a channel
+    if (row.codec == AV_CODEC_ID_VORBIS && settings.mode == KoEncBitrate_Constant &&
+        (context.sample_rate >= 16000 || context.bit_rate <= MostLowBitrate * channels))
         context.rc_min_rate = context.rc_max_rate = context.bit_rate;
 }
 
