@@ -87,6 +87,9 @@ std::vector<double> GetMatrix(const Layout& in, const Layout& out, const SoundMi
     const DownMixRow& down = FindMix(std::span<const DownMixRow>(DownMixes), mix.downMix);
     Check(swr_build_matrix2(&in, &out, down.center, down.surround, down.bass, 1, 1, matrix.data(), MatrixStride,
                             down.coding, nullptr));
+    if (in->nb_channels == 1) // it is as loud from each speaker as it was
+        for (double& value : matrix)
+            value = value > 0 ? 1 : 0;
     const UpMixRow& up = FindMix(std::span<const UpMixRow>(UpMixes), mix.upMix);
     const int left = in->nb_channels == 1 ? 0 : Index(in, AV_CHAN_FRONT_LEFT);
     const int right = in->nb_channels == 1 ? 0 : Index(in, AV_CHAN_FRONT_RIGHT);
