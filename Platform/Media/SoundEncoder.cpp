@@ -1,5 +1,6 @@
 #include "SoundEncoder.h"
 
+#include "LibraryStreams.h"
 #include "SoundJoints.h"
 
 #include <algorithm>
@@ -89,7 +90,7 @@ bool HasRoomFor(const AVChannelLayout& speakers, const AVChannelLayout& layout)
 void ChooseLayout(const AVCodec& codec, int channels, uint64_t mask, AVChannelLayout* out)
 {
     if (!mask || av_channel_layout_from_mask(out, mask) < 0 || out->nb_channels != channels)
-        av_channel_layout_default(out, channels);
+        SetUsualLayout(out, channels);
     const AVChannelLayout* const layouts = codec.id == AV_CODEC_ID_AAC ? AacLayouts : GetLayouts(codec);
     if (!layouts)
         return;

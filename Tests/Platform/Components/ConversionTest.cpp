@@ -500,7 +500,10 @@ TEST(SoundChain, TakesEachChannelToItsSpeakers)
         {6, 0, Film, Stereo, {Loudest, 0}},
         {6, 2, Film, Stereo, {Loudest * static_cast<float>(M_SQRT1_2), Loudest * static_cast<float>(M_SQRT1_2)}},
         {6, 2, Film, Three, {0, 0, 1 / (1 + static_cast<float>(M_SQRT1_2))}},
+        {3, 2, Bass, Three, {0, 0, 1}},
         {3, 2, Bass, Stereo, {0, 0}},
+        {3, 2, Unknown, Three, {0, 0, 1}},
+        {3, 2, Unknown, Film, {0, 0, 1, 0, 0, 0}},
     };
     for (const auto& row : cases)
     {
