@@ -358,7 +358,7 @@ MediaStream StreamFromType(const AM_MEDIA_TYPE& source)
     {
         p.codec_type = AVMEDIA_TYPE_AUDIO;
         p.sample_rate = ClampToInt(wave->nSamplesPerSec);
-        av_channel_layout_default(&p.ch_layout, wave->nChannels);
+        SetUsualLayout(&p.ch_layout, wave->nChannels);
         p.block_align = wave->nBlockAlign;
         p.bit_rate = static_cast<int64_t>(wave->nAvgBytesPerSec) * 8;
         p.bits_per_coded_sample = wave->wBitsPerSample;
@@ -412,6 +412,13 @@ MediaStream VideoStream(int width, int height, AVRational sampleAspect, AVRation
     return StreamFromParameters(*parameters, MediaTimeBase, frameRate);
 }
 
+void SetUsualLayout(AVChannelLayout* layout, int channels)
+{
+    // The library would take three for stereo and bass.
+    if (channels != 3 || av_channel_layout_from_mask(layout, AV_CH_LAYOUT_SURROUND) < 0)
+        av_channel_layout_default(layout, channels);
+}
+
 MediaStream PcmStream(int sampleRate, int channels, int bits, bool isFloat, uint64_t channelMask)
 {
     const PcmFormat* pcm = FindPcm([&](const PcmFormat& row) { return row.bits == bits && row.isFloat == isFloat; });
@@ -426,7 +433,7 @@ MediaStream PcmStream(int sampleRate, int channels, int bits, bool isFloat, uint
     if (std::popcount(channelMask) == channels)
         av_channel_layout_from_mask(&parameters->ch_layout, channelMask);
     else
-        av_channel_layout_default(&parameters->ch_layout, channels);
+        SetUsualLayout(&parameters->ch_layout, channels);
     return StreamFromParameters(*parameters, {1, sampleRate});
 }
 

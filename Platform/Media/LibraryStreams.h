@@ -41,6 +41,7 @@ bool HasPictures(const AM_MEDIA_TYPE& type); // decoded ones
 // The common decoded formats. Video: YV12. Interlace flags: those of VIDEOINFOHEADER2.
 MediaStream VideoStream(int width, int height, AVRational sampleAspect, AVRational frameRate, DWORD interlaceFlags = 0);
 MediaStream PcmStream(int sampleRate, int channels, int bits, bool isFloat = false, uint64_t channelMask = 0);
+void SetUsualLayout(AVChannelLayout* layout, int channels); // where nobody tells the speakers
 // Bytes of a file that a muxer or packager makes.
 MediaStream ByteStream(REFGUID subtype = GUID_NULL);
 

@@ -52,18 +52,18 @@ void PureSound::Look(const AVFrame& frame, int cutoff)
         std::fill(std::copy_n(samples, count, sound.begin() + FrameSize), sound.end(), 0.F);
         // The steps are finer where no band is much quieter than the others: the bass channel has only three, which lie
         // close together at low rates.
-        constexpr float FinestStep = 53.8F, FinestDeepStep = 1;
         constexpr size_t DeepLines = 12;
+        constexpr float EvenRange = 10000; // found by measuring
         if (std::cmp_equal(channel, deep))
-            LookAt(sound, DeepLines, frame.sample_rate <= 32000 ? FinestDeepStep : FinestStep);
+            LookAt(sound, DeepLines, frame.sample_rate <= 32000 ? INFINITY : EvenRange);
         else
-            LookAt(sound, std::min(lines, FrameSize), FinestStep);
+            LookAt(sound, std::min(lines, FrameSize), 0);
     }
 }
 
 // Counts the bits where the steps are as fine as the library can make them, or as the largest value allows. They are
 // finer in bands that have less energy, down to a limit.
-void PureSound::LookAt(const std::vector<float>& sound, size_t lines, float finestStep)
+void PureSound::LookAt(const std::vector<float>& sound, size_t lines, float evenRange)
 {
     constexpr float MostSteps = 165140; // 8191 ^ (4 / 3)
     constexpr float MostFiner = 53.8F;
@@ -82,14 +82,16 @@ void PureSound::LookAt(const std::vector<float>& sound, size_t lines, float fine
             begin += width;
         }
     };
-    float peak = 0, leastEnergy = INFINITY;
+    float peak = 0, leastEnergy = INFINITY, mostEnergy = 0;
     eachBand([&](std::span<const float> band, float energy) {
         for (const float value : band)
             peak = std::max(peak, std::abs(value));
         leastEnergy = std::min(leastEnergy, energy);
+        mostEnergy = std::max(mostEnergy, energy);
     });
     if (peak <= 0)
         return;
+    const float finestStep = mostEnergy < evenRange * leastEnergy ? 1 : MostFiner; // of the loudest band
     const float loudStep = std::max(finestStep, peak / MostSteps);
     double bits = 0;
     eachBand([&](std::span<const float> band, float energy) {

@@ -32,7 +32,8 @@ public:
 private:
     static constexpr size_t FrameSize = 1024;
 
-    void LookAt(const std::vector<float>& sound, size_t lines, float finestStep); // of the loudest band
+    // evenRange: where the energies of the bands differ by less, the steps are finer.
+    void LookAt(const std::vector<float>& sound, size_t lines, float evenRange);
 
     double m_mostBits = INFINITY, m_usableBits = INFINITY, m_largestBits = 0;
     int m_heardChannels = 0;

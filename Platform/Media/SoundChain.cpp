@@ -1,5 +1,7 @@
 #include "SoundChain.h"
 
+#include "LibraryStreams.h"
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -58,7 +60,7 @@ public:
     {
         if (!format.channelMask || std::popcount(format.channelMask) != format.channels ||
             av_channel_layout_from_mask(&m_layout, format.channelMask) < 0)
-            av_channel_layout_default(&m_layout, format.channels);
+            SetUsualLayout(&m_layout, format.channels);
         // More channels than have a usual layout.
         if (m_layout.order == AV_CHANNEL_ORDER_UNSPEC && format.channels <= 63)
             av_channel_layout_from_mask(&m_layout, (uint64_t(1) << format.channels) - 1);
@@ -85,8 +87,13 @@ std::vector<double> GetMatrix(const Layout& in, const Layout& out, const SoundMi
 {
     std::vector<double> matrix(MatrixStride * MatrixStride);
     const DownMixRow& down = FindMix(std::span<const DownMixRow>(DownMixes), mix.downMix);
-    Check(swr_build_matrix2(&in, &out, down.center, down.surround, down.bass, 1, 1, matrix.data(), MatrixStride,
-                            down.coding, nullptr));
+    // Of several speakers the one in the centre plays the bass where it has nothing else to do.
+    const bool isCenterFree = Index(out, AV_CHAN_FRONT_CENTER) > 0 && Index(in, AV_CHAN_FRONT_CENTER) < 0;
+    Check(swr_build_matrix2(&in, &out, down.center, down.surround, isCenterFree ? 1 : down.bass, 1, 1, matrix.data(),
+                            MatrixStride, down.coding, nullptr));
+    if (in->nb_channels == 1) // it is as loud from each speaker as it was
+        for (double& value : matrix)
+            value = value > 0 ? 1 : 0;
     const UpMixRow& up = FindMix(std::span<const UpMixRow>(UpMixes), mix.upMix);
     const int left = in->nb_channels == 1 ? 0 : Index(in, AV_CHAN_FRONT_LEFT);
     const int right = in->nb_channels == 1 ? 0 : Index(in, AV_CHAN_FRONT_RIGHT);

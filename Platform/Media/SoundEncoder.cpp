@@ -1,5 +1,6 @@
 #include "SoundEncoder.h"
 
+#include "LibraryStreams.h"
 #include "SoundJoints.h"
 
 #include <algorithm>
@@ -89,7 +90,7 @@ bool HasRoomFor(const AVChannelLayout& speakers, const AVChannelLayout& layout)
 void ChooseLayout(const AVCodec& codec, int channels, uint64_t mask, AVChannelLayout* out)
 {
     if (!mask || av_channel_layout_from_mask(out, mask) < 0 || out->nb_channels != channels)
-        av_channel_layout_default(out, channels);
+        SetUsualLayout(out, channels);
     const AVChannelLayout* const layouts = codec.id == AV_CODEC_ID_AAC ? AacLayouts : GetLayouts(codec);
     if (!layouts)
         return;
@@ -159,7 +160,10 @@ void SetRate(AVCodecContext& context, const SoundEncoderSettings& settings, cons
     }
     if (row.codec == AV_CODEC_ID_MP3 && settings.mode == KoEncBitrate_Average)
         av_opt_set_int(context.priv_data, "abr", 1, 0);
-    if (row.codec == AV_CODEC_ID_VORBIS && settings.mode == KoEncBitrate_Constant)
+    // At low sample rates the library spoils pure tones where it has to fill more than this.
+    constexpr int64_t MostLowBitrate = 28000; // of a channel
+    if (row.codec == AV_CODEC_ID_VORBIS && settings.mode == KoEncBitrate_Constant &&
+        (context.sample_rate >= 16000 || context.bit_rate <= MostLowBitrate * channels))
         context.rc_min_rate = context.rc_max_rate = context.bit_rate;
 }
 

@@ -49,9 +49,8 @@ StreamDecoder::StreamDecoder(const MediaStream& stream, Receiver deliver)
     m_codec->pkt_timebase = stream.timeBase; // for cutting what the encoder put in front and behind
     // Each thread holds pictures of its own, and what comes behind needs a processor too. Sound takes so little
     // time that more threads only wait for each other.
-    m_codec->thread_count = stream.IsSlow() ? 1
-                                            : std::clamp(av_cpu_count() - 1, 1,
-                                                         stream.parameters->codec_type == AVMEDIA_TYPE_VIDEO ? 15 : 3);
+    const bool isSound = stream.parameters->codec_type == AVMEDIA_TYPE_AUDIO;
+    m_codec->thread_count = isSound || stream.IsSlow() ? 1 : std::clamp(av_cpu_count() - 1, 1, 15);
     m_memory.Serve(*m_codec);
     Check(OpenCodec(m_codec.get(), codec));
 }

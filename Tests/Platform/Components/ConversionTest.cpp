@@ -481,4 +481,45 @@ TEST(SoundChain, GoesOnBehindAnImpossibleFormat)
     FramePtr converted;
     EXPECT_EQ(chain.Take(&converted), S_OK);
 }
+
+TEST(SoundChain, TakesEachChannelToItsSpeakers)
+{
+    constexpr uint64_t Mono = AV_CH_LAYOUT_MONO, Stereo = AV_CH_LAYOUT_STEREO, Bass = AV_CH_LAYOUT_2POINT1,
+                       Three = AV_CH_LAYOUT_SURROUND, Film = AV_CH_LAYOUT_5POINT1_BACK, Unknown = 0;
+    constexpr float Loudest = 1 / (1 + 2 * static_cast<float>(M_SQRT1_2)); // so that all of them together fit
+    const struct
+    {
+        int channels, channel; // the one that sounds
+        uint64_t source, target;
+        std::vector<float> expected;
+    } cases[] = {
+        {1, 0, Mono, Stereo, {1, 1}},
+        {1, 0, Mono, Film, {0, 0, 1, 0, 0, 0}},
+        {2, 0, Stereo, Mono, {0.5}},
+        {2, 1, Stereo, Film, {0, 1, 0, 0, 0, 0}},
+        {6, 0, Film, Stereo, {Loudest, 0}},
+        {6, 2, Film, Stereo, {Loudest * static_cast<float>(M_SQRT1_2), Loudest * static_cast<float>(M_SQRT1_2)}},
+        {6, 2, Film, Three, {0, 0, 1 / (1 + static_cast<float>(M_SQRT1_2))}},
+        {3, 2, Bass, Three, {0, 0, 1}},
+        {3, 2, Bass, Stereo, {0, 0}},
+        {3, 2, Unknown, Three, {0, 0, 1}},
+        {3, 2, Unknown, Film, {0, 0, 1, 0, 0, 0}},
+    };
+    for (const auto& row : cases)
+    {
+        SCOPED_TRACE(&row - cases);
+        const int speakers = static_cast<int>(row.expected.size());
+        Media::SoundChain chain({AV_SAMPLE_FMT_FLT, 48000, speakers, row.target});
+        AVChannelLayout layout{AV_CHANNEL_ORDER_UNSPEC, row.channels};
+        if (row.source)
+            av_channel_layout_from_mask(&layout, row.source);
+        const FramePtr frame = Media::NewSilence(AV_SAMPLE_FMT_FLT, 48000, layout, 1);
+        reinterpret_cast<float*>(frame->data[0])[row.channel] = 1;
+        FramePtr mixed;
+        ASSERT_EQ(chain.Put(frame.get(), {1, 48000}), S_OK);
+        ASSERT_EQ(chain.Take(&mixed), S_OK);
+        for (int i = 0; i < speakers; ++i)
+            EXPECT_NEAR(reinterpret_cast<float*>(mixed->data[0])[i], row.expected[static_cast<size_t>(i)], 0.001) << i;
+    }
+}
 } // namespace

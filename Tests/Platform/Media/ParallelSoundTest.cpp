@@ -266,6 +266,38 @@ TEST(SoundEncoder, CutsNothingOffLoudTonesInAac)
     }
 }
 
+TEST(SoundEncoder, KeepsTheStartOfSuddenBassInAac)
+{
+    constexpr Case Film{"", AV_CODEC_ID_AAC, KoEncBitrate_Constant, 448000, 48000, 6};
+    const MediaFolder folder;
+    Samples source(size_t{2} * Film.rate * 6);
+    for (int i = 0; i < Film.rate; ++i)
+        source[static_cast<size_t>((Film.rate + i) * 6 + 3)] = static_cast<int16_t>(13000 * std::sin(i * 0.0059));
+    Encode(Film, source, 0, folder.Path("boom"));
+    const Samples decoded = DecodeStrictly(folder.Path("boom")), silence(source.size());
+    const size_t start = source.size() / 2, length = 6 * 720;
+    ASSERT_GT(decoded.size(), start + length);
+    EXPECT_LT(GetNoise(source, decoded, start, length), GetNoise(source, silence, start, length) - 20);
+}
+
+TEST(SoundEncoder, KeepsTonesInVorbisAtLowSampleRates)
+{
+    const MediaFolder folder;
+    for (const auto& [rate, channels, bitrate] : {std::tuple(8000, 1, 0), {8000, 2, 64000}, {12000, 1, 48000}})
+    {
+        const Case row{"", AV_CODEC_ID_VORBIS, KoEncBitrate_Constant, bitrate, rate, channels};
+        Samples source;
+        for (int i = 0; i < 2 * rate * channels; ++i)
+            source.push_back(static_cast<int16_t>(30000 * std::sin(i / channels * 1.1)));
+        Encode(row, source, 0, folder.Path("tone"));
+        const Samples decoded = DecodeStrictly(folder.Path("tone")), silence(source.size());
+        const auto second = static_cast<size_t>(rate * channels);
+        ASSERT_GT(decoded.size(), 3 * second / 2);
+        EXPECT_LT(GetNoise(source, decoded, second / 2, second), GetNoise(source, silence, second / 2, second) - 30)
+            << rate << " " << channels;
+    }
+}
+
 TEST(ParallelSoundEncoder, LeavesShortSoundInOnePiece)
 {
     const MediaFolder folder;
