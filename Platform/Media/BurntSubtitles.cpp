@@ -5,9 +5,12 @@
 #include <KavoServices.h>
 
 #include <algorithm>
+#include <cmath>
+#include <regex>
 
 extern "C"
 {
+#include <libavutil/csp.h>
 #include <libswscale/swscale.h>
 }
 
@@ -37,6 +40,32 @@ EnginePtr CreateEngine()
 using ItemPtr = std::unique_ptr<KaSubtitleItem>;
 
 // ----------------------------------------------------------------------------------------------------------- texts
+// The library's text renderer knows the colours of SD alone. Elsewhere it gets the film's planes as green, blue and
+// red, and a script whose colours stand for what is to be in each. Empty: there are none but greys, which are the same.
+std::string WriteForPlanes(const std::string& script, const AVLumaCoefficients& luma)
+{
+    static const std::regex anyColor(R"((?:,(?=&H[0-9A-F]{8},)|\\[1-4]?c)&H([0-9A-Fa-f]{1,8}))"); // of a style, a tag
+    std::string written;
+    bool isColored = false;
+    auto rest = script.begin();
+    for (std::sregex_iterator color(script.begin(), script.end(), anyColor), end; color != end; ++color)
+    {
+        const std::ssub_match& digits = (*color)[1];
+        const unsigned long code = std::stoul(digits, nullptr, 16); // transparency, blue, green, red
+        const double red = (code & 0xFF) / 255.0, green = (code >> 8 & 0xFF) / 255.0,
+                     blue = (code >> 16 & 0xFF) / 255.0;
+        const double kr = av_q2d(luma.cr), kb = av_q2d(luma.cb), y = kr * red + av_q2d(luma.cg) * green + kb * blue;
+        const auto toByte = [](double value) { return static_cast<int>(std::lround(value)); };
+        written.append(rest, digits.first);
+        written +=
+            FormatNarrow("%02X%02X%02X%02X", static_cast<int>(code >> 24), toByte(128 + 112 * (blue - y) / (1 - kb)),
+                         toByte(16 + 219 * y), toByte(128 + 112 * (red - y) / (1 - kr)));
+        rest = digits.second;
+        isColored |= red != green || green != blue;
+    }
+    return isColored ? written.append(rest, script.end()) : std::string();
+}
+
 // A script for the library's own text renderer.
 class Script
 {
@@ -81,14 +110,22 @@ public:
         }
     }
 
-    // As a filter; empty when nothing is to be shown.
-    std::string GetFilter() const
+    // As filters; empty when nothing is to be shown.
+    std::string GetFilters(AVColorSpace matrix) const
     {
         if (!m_hasLines)
             return {};
-        std::string address = MakeDataAddress(m_text);
+        const AVLumaCoefficients* const luma = av_csp_luma_coeffs_from_avcsp(matrix);
+        const AVRational redOfSd{299, 1000};
+        const std::string forPlanes =
+            luma && av_cmp_q(luma->cr, redOfSd) != 0 ? WriteForPlanes(m_text, *luma) : std::string();
+        std::string address = MakeDataAddress(forPlanes.empty() ? m_text : forPlanes);
         address.insert(address.find(':'), "\\");
-        return "subtitles=filename='" + address + "'";
+        const std::string filter = "subtitles=filename='" + address + "'";
+        return forPlanes.empty()
+                   ? filter
+                   : "format=yuv420p,scale=flags=neighbor,format=yuv444p,mergeplanes=format=gbrp:map1p=1:map2p=2," +
+                         filter + ",mergeplanes=format=yuv444p:map1p=1:map2p=2,scale=flags=area,format=yuv420p";
     }
 
 private:
@@ -116,7 +153,8 @@ private:
 class PictureTrack
 {
 public:
-    PictureTrack(KaSubtitleItem* header, int width, int height) : m_width(width), m_height(height)
+    PictureTrack(KaSubtitleItem* header, const PictureFormat& picture)
+        : m_width(picture.width), m_height(picture.height), m_matrix(GetSourceColors(picture).matrix)
     {
         const AVCodec* const codec = avcodec_find_decoder(AV_CODEC_ID_DVD_SUBTITLE);
         Check(codec ? 0 : AVERROR_DECODER_NOT_FOUND);
@@ -192,6 +230,9 @@ private:
                                SWS_BILINEAR, nullptr, nullptr, nullptr));
             if (!scaler)
                 throw std::bad_alloc();
+            constexpr int one = 1 << 16;
+            sws_setColorspaceDetails(scaler.get(), sws_getCoefficients(SWS_CS_DEFAULT), 1,
+                                     sws_getCoefficients(m_matrix), 0, 0, one, one);
             Check(sws_scale(scaler.get(), rect.data, rect.linesize, 0, rect.h, mark->data, mark->linesize));
             m_marks.push_back({std::move(mark), toEven(rect.x * scaleX), toEven(rect.y * scaleY)});
         }
@@ -217,6 +258,7 @@ private:
     }
 
     const int m_width, m_height;
+    const AVColorSpace m_matrix;
     CodecPtr m_decoder;
     std::vector<Event> m_events;
     const Event* m_current = nullptr;
@@ -259,14 +301,13 @@ HRESULT AddSubtitles(const std::vector<SubtitleFile>& files, const SubtitleFont&
                 else
                 {
                     if (!drawn)
-                        pictures.push_back(
-                            drawn = std::make_shared<PictureTrack>(header.get(), result.width, result.height));
+                        pictures.push_back(drawn = std::make_shared<PictureTrack>(header.get(), result));
                     drawn->Add(from - zero, from - zero + duration, std::move(item));
                 }
             }
             ++track;
         }
-        steps->more = script.GetFilter();
+        steps->more = script.GetFilters(GetSourceColors(result).matrix);
         if (!pictures.empty())
         {
             steps->draw = [pictures](AVFrame& picture, REFERENCE_TIME time) {
