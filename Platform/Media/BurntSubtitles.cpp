@@ -226,14 +226,27 @@ private:
             mark->height = std::clamp(toEven(rect.h * scaleY), 2, std::max(2, m_height));
             Check(av_frame_get_buffer(mark.get(), 0));
             const std::unique_ptr<SwsContext, ScalerDeleter> scaler(
-                sws_getContext(rect.w, rect.h, AV_PIX_FMT_PAL8, mark->width, mark->height, AV_PIX_FMT_YUVA420P,
-                               SWS_BILINEAR, nullptr, nullptr, nullptr));
+                sws_getContext(rect.w, rect.h, AV_PIX_FMT_RGB32, mark->width, mark->height, AV_PIX_FMT_YUVA420P,
+                               SWS_BILINEAR | SWS_FULL_CHR_H_INP, nullptr, nullptr, nullptr));
             if (!scaler)
                 throw std::bad_alloc();
             constexpr int one = 1 << 16;
             sws_setColorspaceDetails(scaler.get(), sws_getCoefficients(SWS_CS_DEFAULT), 1,
                                      sws_getCoefficients(m_matrix), 0, 0, one, one);
-            Check(sws_scale(scaler.get(), rect.data, rect.linesize, 0, rect.h, mark->data, mark->linesize));
+            const FramePtr colored = NewFrame(); // for the library converts palettes to the colours of SD alone
+            colored->format = AV_PIX_FMT_RGB32;
+            colored->width = rect.w;
+            colored->height = rect.h;
+            Check(av_frame_get_buffer(colored.get(), 0));
+            const auto* const palette = reinterpret_cast<const uint32_t*>(rect.data[1]);
+            for (int y = 0; y < rect.h; ++y)
+            {
+                const uint8_t* const line = rect.data[0] + ptrdiff_t{y} * rect.linesize[0];
+                std::transform(line, line + rect.w,
+                               reinterpret_cast<uint32_t*>(colored->data[0] + ptrdiff_t{y} * colored->linesize[0]),
+                               [&](uint8_t color) { return palette[color]; });
+            }
+            Check(sws_scale(scaler.get(), colored->data, colored->linesize, 0, rect.h, mark->data, mark->linesize));
             m_marks.push_back({std::move(mark), toEven(rect.x * scaleX), toEven(rect.y * scaleY)});
         }
     }
