@@ -260,9 +260,8 @@ private:
     bool CodesFields(const AVFrame& first) const
     {
         const LONG signal = m_plan.params.signal;
-        return signal == Signal_OfPictures
-                   ? IsInterlaced(first) || m_plan.result.fieldOrder != AV_FIELD_PROGRESSIVE
-                   : signal != Signal_Progressive;
+        return signal == Signal_OfPictures ? IsInterlaced(first) || m_plan.result.fieldOrder != AV_FIELD_PROGRESSIVE
+                                           : signal != Signal_Progressive;
     }
     HRESULT Begin(const AVFrame& first, REFERENCE_TIME start)
     {
