@@ -5,8 +5,8 @@
 #include <KavoServices.h>
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
-#include <regex>
 
 extern "C"
 {
@@ -40,30 +40,42 @@ EnginePtr CreateEngine()
 using ItemPtr = std::unique_ptr<KaSubtitleItem>;
 
 // ----------------------------------------------------------------------------------------------------------- texts
+// Whether a number of a script is a colour, of a style or a tag: transparency has numbers, too.
+bool IsColor(std::string_view before, std::string_view digits, std::string_view behind)
+{
+    const bool isOfTag =
+        before.ends_with("\\c") || (before.size() > 2 && before.ends_with('c') && before[before.size() - 3] == '\\');
+    return !digits.empty() && (isOfTag || (digits.size() == 8 && before.ends_with(',') && behind.starts_with(',')));
+}
+
 // The library's text renderer knows the colours of SD alone. Elsewhere it gets the film's planes as green, blue and
 // red, and a script whose colours stand for what is to be in each. Empty: there are none but greys, which are the same.
-std::string WriteForPlanes(const std::string& script, const AVLumaCoefficients& luma)
+std::string WriteForPlanes(std::string_view script, const AVLumaCoefficients& luma)
 {
-    static const std::regex anyColor(R"((?:,(?=&H[0-9A-F]{8},)|\\[1-4]?c)&H([0-9A-Fa-f]{1,8}))"); // of a style, a tag
     std::string written;
     bool isColored = false;
-    auto rest = script.begin();
-    for (std::sregex_iterator color(script.begin(), script.end(), anyColor), end; color != end; ++color)
+    size_t rest = 0;
+    for (size_t at = 0; (at = script.find("&H", at)) != script.npos;)
     {
-        const std::ssub_match& digits = (*color)[1];
-        const unsigned long code = std::stoul(digits, nullptr, 16); // transparency, blue, green, red
+        const std::string_view before = script.substr(0, at);
+        const char* const first = script.data() + (at += 2);
+        uint32_t code = 0; // transparency, blue, green, red
+        const char* const end = std::from_chars(first, first + std::min<size_t>(8, script.size() - at), code, 16).ptr;
+        const std::string_view digits(first, static_cast<size_t>(end - first));
+        if (!IsColor(before, digits, script.substr(at + digits.size())))
+            continue;
         const double red = (code & 0xFF) / 255.0, green = (code >> 8 & 0xFF) / 255.0,
                      blue = (code >> 16 & 0xFF) / 255.0;
         const double kr = av_q2d(luma.cr), kb = av_q2d(luma.cb), y = kr * red + av_q2d(luma.cg) * green + kb * blue;
         const auto toByte = [](double value) { return static_cast<int>(std::lround(value)); };
-        written.append(rest, digits.first);
+        written += script.substr(rest, at - rest);
         written +=
             FormatNarrow("%02X%02X%02X%02X", static_cast<int>(code >> 24), toByte(128 + 112 * (blue - y) / (1 - kb)),
                          toByte(16 + 219 * y), toByte(128 + 112 * (red - y) / (1 - kr)));
-        rest = digits.second;
+        rest = at += digits.size();
         isColored |= red != green || green != blue;
     }
-    return isColored ? written.append(rest, script.end()) : std::string();
+    return isColored ? written.append(script.substr(rest)) : std::string();
 }
 
 // A script for the library's own text renderer.
