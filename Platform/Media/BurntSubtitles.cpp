@@ -5,9 +5,12 @@
 #include <KavoServices.h>
 
 #include <algorithm>
+#include <charconv>
+#include <cmath>
 
 extern "C"
 {
+#include <libavutil/csp.h>
 #include <libswscale/swscale.h>
 }
 
@@ -37,6 +40,44 @@ EnginePtr CreateEngine()
 using ItemPtr = std::unique_ptr<KaSubtitleItem>;
 
 // ----------------------------------------------------------------------------------------------------------- texts
+// Whether a number of a script is a colour, of a style or a tag: transparency has numbers, too.
+bool IsColor(std::string_view before, std::string_view digits, std::string_view behind)
+{
+    const bool isOfTag =
+        before.ends_with("\\c") || (before.size() > 2 && before.ends_with('c') && before[before.size() - 3] == '\\');
+    return !digits.empty() && (isOfTag || (digits.size() == 8 && before.ends_with(',') && behind.starts_with(',')));
+}
+
+// The library's text renderer knows the colours of SD alone. Elsewhere it gets the film's planes as green, blue and
+// red, and a script whose colours stand for what is to be in each. Empty: there are none but greys, which are the same.
+std::string WriteForPlanes(std::string_view script, const AVLumaCoefficients& luma)
+{
+    std::string written;
+    bool isColored = false;
+    size_t rest = 0;
+    for (size_t at = 0; (at = script.find("&H", at)) != script.npos;)
+    {
+        const std::string_view before = script.substr(0, at);
+        const char* const first = script.data() + (at += 2);
+        uint32_t code = 0; // transparency, blue, green, red
+        const char* const end = std::from_chars(first, first + std::min<size_t>(8, script.size() - at), code, 16).ptr;
+        const std::string_view digits(first, static_cast<size_t>(end - first));
+        if (!IsColor(before, digits, script.substr(at + digits.size())))
+            continue;
+        const double red = (code & 0xFF) / 255.0, green = (code >> 8 & 0xFF) / 255.0,
+                     blue = (code >> 16 & 0xFF) / 255.0;
+        const double kr = av_q2d(luma.cr), kb = av_q2d(luma.cb), y = kr * red + av_q2d(luma.cg) * green + kb * blue;
+        const auto toByte = [](double value) { return static_cast<int>(std::lround(value)); };
+        written += script.substr(rest, at - rest);
+        written +=
+            FormatNarrow("%02X%02X%02X%02X", static_cast<int>(code >> 24), toByte(128 + 112 * (blue - y) / (1 - kb)),
+                         toByte(16 + 219 * y), toByte(128 + 112 * (red - y) / (1 - kr)));
+        rest = at += digits.size();
+        isColored |= red != green || green != blue;
+    }
+    return isColored ? written.append(script.substr(rest)) : std::string();
+}
+
 // A script for the library's own text renderer.
 class Script
 {
@@ -81,14 +122,22 @@ public:
         }
     }
 
-    // As a filter; empty when nothing is to be shown.
-    std::string GetFilter() const
+    // As filters; empty when nothing is to be shown.
+    std::string GetFilters(AVColorSpace matrix) const
     {
         if (!m_hasLines)
             return {};
-        std::string address = MakeDataAddress(m_text);
+        const AVLumaCoefficients* const luma = av_csp_luma_coeffs_from_avcsp(matrix);
+        const AVRational redOfSd{299, 1000};
+        const std::string forPlanes =
+            luma && av_cmp_q(luma->cr, redOfSd) != 0 ? WriteForPlanes(m_text, *luma) : std::string();
+        std::string address = MakeDataAddress(forPlanes.empty() ? m_text : forPlanes);
         address.insert(address.find(':'), "\\");
-        return "subtitles=filename='" + address + "'";
+        const std::string filter = "subtitles=filename='" + address + "'";
+        return forPlanes.empty()
+                   ? filter
+                   : "format=yuv420p,scale=flags=neighbor,format=yuv444p,mergeplanes=format=gbrp:map1p=1:map2p=2," +
+                         filter + ",mergeplanes=format=yuv444p:map1p=1:map2p=2,scale=flags=area,format=yuv420p";
     }
 
 private:
@@ -116,7 +165,8 @@ private:
 class PictureTrack
 {
 public:
-    PictureTrack(KaSubtitleItem* header, int width, int height) : m_width(width), m_height(height)
+    PictureTrack(KaSubtitleItem* header, const PictureFormat& picture)
+        : m_width(picture.width), m_height(picture.height), m_matrix(GetSourceColors(picture).matrix)
     {
         const AVCodec* const codec = avcodec_find_decoder(AV_CODEC_ID_DVD_SUBTITLE);
         Check(codec ? 0 : AVERROR_DECODER_NOT_FOUND);
@@ -188,11 +238,27 @@ private:
             mark->height = std::clamp(toEven(rect.h * scaleY), 2, std::max(2, m_height));
             Check(av_frame_get_buffer(mark.get(), 0));
             const std::unique_ptr<SwsContext, ScalerDeleter> scaler(
-                sws_getContext(rect.w, rect.h, AV_PIX_FMT_PAL8, mark->width, mark->height, AV_PIX_FMT_YUVA420P,
-                               SWS_BILINEAR, nullptr, nullptr, nullptr));
+                sws_getContext(rect.w, rect.h, AV_PIX_FMT_RGB32, mark->width, mark->height, AV_PIX_FMT_YUVA420P,
+                               SWS_BILINEAR | SWS_FULL_CHR_H_INP, nullptr, nullptr, nullptr));
             if (!scaler)
                 throw std::bad_alloc();
-            Check(sws_scale(scaler.get(), rect.data, rect.linesize, 0, rect.h, mark->data, mark->linesize));
+            constexpr int one = 1 << 16;
+            sws_setColorspaceDetails(scaler.get(), sws_getCoefficients(SWS_CS_DEFAULT), 1,
+                                     sws_getCoefficients(m_matrix), 0, 0, one, one);
+            const FramePtr colored = NewFrame(); // for the library converts palettes to the colours of SD alone
+            colored->format = AV_PIX_FMT_RGB32;
+            colored->width = rect.w;
+            colored->height = rect.h;
+            Check(av_frame_get_buffer(colored.get(), 0));
+            const auto* const palette = reinterpret_cast<const uint32_t*>(rect.data[1]);
+            for (int y = 0; y < rect.h; ++y)
+            {
+                const uint8_t* const line = rect.data[0] + ptrdiff_t{y} * rect.linesize[0];
+                std::transform(line, line + rect.w,
+                               reinterpret_cast<uint32_t*>(colored->data[0] + ptrdiff_t{y} * colored->linesize[0]),
+                               [&](uint8_t color) { return palette[color]; });
+            }
+            Check(sws_scale(scaler.get(), colored->data, colored->linesize, 0, rect.h, mark->data, mark->linesize));
             m_marks.push_back({std::move(mark), toEven(rect.x * scaleX), toEven(rect.y * scaleY)});
         }
     }
@@ -217,6 +283,7 @@ private:
     }
 
     const int m_width, m_height;
+    const AVColorSpace m_matrix;
     CodecPtr m_decoder;
     std::vector<Event> m_events;
     const Event* m_current = nullptr;
@@ -259,14 +326,13 @@ HRESULT AddSubtitles(const std::vector<SubtitleFile>& files, const SubtitleFont&
                 else
                 {
                     if (!drawn)
-                        pictures.push_back(
-                            drawn = std::make_shared<PictureTrack>(header.get(), result.width, result.height));
+                        pictures.push_back(drawn = std::make_shared<PictureTrack>(header.get(), result));
                     drawn->Add(from - zero, from - zero + duration, std::move(item));
                 }
             }
             ++track;
         }
-        steps->more = script.GetFilter();
+        steps->more = script.GetFilters(GetSourceColors(result).matrix);
         if (!pictures.empty())
         {
             steps->draw = [pictures](AVFrame& picture, REFERENCE_TIME time) {

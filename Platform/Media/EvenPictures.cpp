@@ -10,13 +10,15 @@ namespace
 {
 constexpr REFERENCE_TIME LeastShake = 20'000; // what containers that count in milliseconds make of an even rate
 constexpr int ShakenFor = 100;
+constexpr double Faster = 1.1;
+constexpr int MostPaced = 16;
 constexpr double AlmostOne = 0.9; // place: where a picture is missing, its place stays one of the picture before it
 } // namespace
 
 EvenPictures::EvenPictures(AVRational rate, REFERENCE_TIME origin, AVRational sourceRate)
     : m_onePicture(av_inv_q(rate)), m_origin(origin),
       m_step(sourceRate.num > 0 ? ToMediaTime(1, av_inv_q(sourceRate)) : 0),
-      m_isFaster(sourceRate.num > 0 && av_q2d(sourceRate) > 1.1 * av_q2d(rate))
+      m_saysFaster(sourceRate.num > 0 && av_q2d(sourceRate) > Faster * av_q2d(rate))
 {
 }
 
@@ -25,17 +27,25 @@ int64_t EvenPictures::ToPlace(REFERENCE_TIME time) const
     return FromMediaTime(time - m_origin + RoundingOfTimes, m_onePicture);
 }
 
+// Films whose pictures tell the player to repeat fields come more slowly than they say, and so do some of phones.
+bool EvenPictures::IsFaster() const
+{
+    return m_saysFaster && m_pace * Faster < ToMediaTime(1, m_onePicture);
+}
+
 int64_t EvenPictures::FindPlace(REFERENCE_TIME start)
 {
+    const double length = ToMediaTime(1, m_onePicture);
     if (m_latest != NoMediaTime)
     {
         const REFERENCE_TIME before = std::exchange(m_step, start - m_latest);
         const bool isEven = !before || std::abs(m_step - before) < LeastShake;
-        m_shaken = isEven || m_isFaster ? std::max(0, m_shaken - 1) : ShakenFor;
+        if (m_step < 2 * length)
+            m_pace += (m_step - m_pace) / (m_paced = std::min(m_paced + 1, MostPaced));
+        m_shaken = isEven || IsFaster() ? std::max(0, m_shaken - 1) : ShakenFor;
     }
     m_latest = start;
     // The next place, where that is near enough.
-    const double length = ToMediaTime(1, m_onePicture);
     const double distance = (start - m_origin) / length - (m_place + 1);
     const bool isNear = m_shaken && m_place >= 0 && distance > -1 && distance < AlmostOne;
     return m_place = isNear ? m_place + 1 : std::max(ToPlace(start), m_place);
@@ -54,7 +64,7 @@ void EvenPictures::Put(FramePtr picture, AVRational timeBase, bool hasFields)
 void EvenPictures::End(REFERENCE_TIME end)
 {
     // The last one may say that it is shorter than half a place.
-    m_until = std::max(ToPlace(end), m_shaken || !m_isFaster ? m_place + 1 : 1);
+    m_until = std::max(ToPlace(end), m_shaken || !IsFaster() ? m_place + 1 : 1);
 }
 
 FramePtr EvenPictures::Take()

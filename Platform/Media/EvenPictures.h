@@ -22,11 +22,14 @@ public:
 private:
     int64_t ToPlace(REFERENCE_TIME time) const;
     int64_t FindPlace(REFERENCE_TIME start);
+    bool IsFaster() const; // the source: some pictures have no place anyway
 
     const AVRational m_onePicture;
     const REFERENCE_TIME m_origin;
     REFERENCE_TIME m_latest = NoMediaTime, m_step = 0; // start of the latest picture, and how far it was from the last
-    const bool m_isFaster;                             // the source: some pictures have no place anyway
+    const bool m_saysFaster;                           // the source, by its rate
+    double m_pace = 0;                                 // how far the latest pictures are apart, but for pauses
+    int m_paced = 0;                                   // so many of them
     int m_shaken = 0;                                  // so many pictures more count as uneven
 
     FramePtr m_standing, m_next;

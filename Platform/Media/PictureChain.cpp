@@ -232,8 +232,10 @@ std::string Describe(const PictureSteps& steps, const PictureFormat& source)
             place.right = place.left + steps.mark->width;
             place.bottom = place.top + steps.mark->height;
         }
-        filters.Add("null[main];[mark]scale=%d:%d[small];[main][small]overlay=%d:%d:eof_action=repeat",
-                    place.right - place.left, place.bottom - place.top, place.left, place.top);
+        filters.Add("null[main];[mark]scale=%d:%d:out_color_matrix=%s,setparams=colorspace=unknown[small];"
+                    "[main][small]overlay=%d:%d:eof_action=repeat",
+                    place.right - place.left, place.bottom - place.top, GetMatrixName(steps.markMatrix).data(),
+                    place.left, place.top);
     }
     if (steps.luminance || steps.contrast || steps.saturation)
     {

@@ -86,6 +86,7 @@ struct PictureSteps
 
     std::shared_ptr<const AVFrame> mark; // a picture laid over this rectangle of the result
     RECT markPlace{};
+    AVColorSpace markMatrix = AVCOL_SPC_UNSPECIFIED; // that of the result
 
     LONG luminance = 0, contrast = 0, saturation = 0; // -256 to 256
     static constexpr LONG NeutralDenoise = 50;

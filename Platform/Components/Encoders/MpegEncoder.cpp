@@ -191,6 +191,16 @@ protected:
         m_chain = std::make_unique<PictureChain>(m_plan.steps, m_sourceRate);
         return S_OK;
     }
+    HRESULT Process(int input, MediaUnit unit) override
+    {
+        // A film that begins without fields has none to its end: what comes interlaced later is deinterlaced.
+        if (!m_pictures && m_plan.params.signal == Signal_OfPictures && !CodesFields(*unit.frame))
+        {
+            m_plan.steps.deinterlace = KaDeinterlace_InterpolateAdaptive;
+            m_chain = std::make_unique<PictureChain>(m_plan.steps, m_sourceRate);
+        }
+        return With::Process(input, std::move(unit));
+    }
     HRESULT OnPicture(FramePtr picture, AVRational timeBase) override
     {
         if (picture->pts == AV_NOPTS_VALUE)
@@ -246,18 +256,21 @@ private:
     }
     AVRational Rate() const { return m_plan.result.frameRate; }
 
-    // Streams don't always tell that they have fields, so the encoder waits for the first picture.
+    // Streams don't always tell that they have fields, so the first picture has a say.
+    bool CodesFields(const AVFrame& first) const
+    {
+        const LONG signal = m_plan.params.signal;
+        return signal == Signal_OfPictures ? IsInterlaced(first) || m_plan.result.fieldOrder != AV_FIELD_PROGRESSIVE
+                                           : signal != Signal_Progressive;
+    }
     HRESULT Begin(const AVFrame& first, REFERENCE_TIME start)
     {
         const AVRational onePicture = av_inv_q(Rate());
         m_origin = start - ToMediaTime(std::max<int64_t>(0, FromMediaTime(start, onePicture)), onePicture);
         m_pictures.emplace(Rate(), m_origin, m_sourceRate);
-        const LONG signal = m_plan.params.signal;
         const AVFieldOrder told = m_plan.result.fieldOrder;
-        const bool codesFields = signal == Signal_OfPictures ? IsInterlaced(first) || told != AV_FIELD_PROGRESSIVE
-                                                             : signal != Signal_Progressive;
         m_isTopFirst = told == AV_FIELD_TT || told == AV_FIELD_TB;
-        return m_encoder.Open(m_plan.GetSettings(codesFields), m_plan.result);
+        return m_encoder.Open(m_plan.GetSettings(CodesFields(first)), m_plan.result);
     }
     HRESULT EncodeReady()
     {

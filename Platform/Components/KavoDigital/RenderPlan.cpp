@@ -303,6 +303,7 @@ void RenderPlan::Decorate(PicturePlan& plan, REFERENCE_TIME start) const
         plan.steps.markPlace = {
             mark.Number("video.watermark.resource.rect.left"), mark.Number("video.watermark.resource.rect.top"),
             mark.Number("video.watermark.resource.rect.right"), mark.Number("video.watermark.resource.rect.bottom")};
+        plan.steps.markMatrix = Media::GetSourceColors(plan.result).matrix;
     }
 
     const SettingsGroup first{m_set, "subtitle.0"};

@@ -22,6 +22,7 @@ HRESULT MakeUpright(FramePtr& picture, const std::optional<ExifOrientation>& ori
         steps.isMirrored =
             orientation->value == 2 || orientation->value == 4 || orientation->value == 5 || orientation->value == 7;
     }
+    steps.more = "scale=flags=bicubic+accurate_rnd"; // the library's short cuts change colours by some steps
     av_frame_remove_side_data(picture.get(), AV_FRAME_DATA_DISPLAYMATRIX);
     picture->pts = 0;
     PictureChain chain(steps, Rate);
@@ -80,7 +81,7 @@ private:
         const AVRational pixel = picture->sample_aspect_ratio;
         const MediaStream shown =
             VideoStream(picture->width, picture->height, pixel.num > 0 ? pixel : AVRational{1, 1}, Rate);
-        shown.parameters->color_space = picture->colorspace;
+        shown.parameters->color_space = AVCOL_SPC_SMPTE170M; // at any size: as JPEGs are, and what becomes of RGB
         m_picture = std::move(picture);
         SetDuration(ToMediaTime(Pictures, TimeBase));
         return AddOutput(L"Video", shown);

@@ -251,7 +251,7 @@ public:
 
 protected:
     void AddSteps(const PictureFormat&, PictureSteps&) override {}
-    void AddDetails(const PictureFormat&, REFERENCE_TIME, PictureSteps& steps) override
+    void AddDetails(const PictureFormat& result, REFERENCE_TIME, PictureSteps& steps) override
     {
         if (!m_isEnabled)
             return;
@@ -261,6 +261,7 @@ protected:
             AtlThrow(hr);
         steps.mark = std::move(picture);
         steps.markPlace = m_place;
+        steps.markMatrix = GetSourceColors(result).matrix;
     }
 
 private:

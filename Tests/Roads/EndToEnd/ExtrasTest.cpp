@@ -5,6 +5,7 @@
 #include "Interfaces/KMTProfileProperties.h"
 #include "Interfaces/KMTProfileValues.h"
 #include "Support/MediaGraph.h"
+#include "Support/PictureSubtitles.h"
 
 namespace
 {
@@ -235,6 +236,59 @@ TEST(Colors, StayWhereTheFileCannotTellThem)
     }
     // Players of discs don't ask the file.
     EXPECT_EQ(AskAbout(folder.Path("dvd.mpg"), "stream=color_space -select_streams v"), "smpte170m");
+}
+
+TEST(Colors, AreThoseOfTheFilmInWhatIsLaidOverIt)
+{
+    const MediaFolder folder;
+    folder.Make("film.mkv", "-f lavfi -i color=gray:s=1280x720:r=5:d=1.4 -preset ultrafast -qp 4 -colorspace bt709");
+    folder.Make("mark.png", "-f lavfi -i color=lime:s=8x8,format=rgb24 -frames:v 1");
+    std::ofstream(folder.Path("text.srt")) << "1\n00:00:00,000 --> 00:00:02,000\n<font color=\"#E02030\">####</font>\n";
+    MakeBoxSubtitles(folder);
+    const std::vector<std::string> targets{"film.mp4", "film.mpg"};
+    Conversions conversions;
+    for (LONG file = 0; const std::string& target : targets)
+    {
+        const bool isMpeg = target == "film.mpg";
+        ASSERT_EQ(conversions.Add(folder.WidePath("film.mkv"),
+                                  isMpeg ? KMT_PROFILETYPE_VIDEO_MPEG : KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                                  folder.WidePath(target),
+                                  isMpeg ? Settings{{Video::Width, 1280}, {Video::Height, 720}}
+                                         : FilmAsSource(KMTContainer::Mp4)),
+                  S_OK);
+        const auto mark = conversions.Option<IKMTranscoderOptionWatermark>(KMT_OPTION_WATERMARK, {file});
+        CComPtr<IStream> picture;
+        SHCreateStreamOnFileW(folder.WidePath("mark.png").c_str(), STGM_READ, &picture);
+        mark->put_Bitmap(picture);
+        mark->put_Position(1000, 0, 256, 144);
+        mark->put_Enabled(VARIANT_TRUE);
+        const auto text = conversions.Option<IKMTranscoderOptionSubtitle>(KMT_OPTION_SUBTITLE, {file++});
+        text->AddSubtitleFile(CComBSTR(folder.WidePath("text.srt")), 0, 0, 0, 0, 0);
+        text->AddSubtitleFile(CComBSTR(folder.WidePath("box.idx")), 0, 0, 0, 0, 0);
+        text->SetFontSize(250);
+        text->SetSubtitleEnabled(VARIANT_TRUE);
+    }
+    EXPECT_EQ(conversions.Run(), std::vector<std::string>(targets.size(), "Finished"));
+    for (const std::string& target : targets)
+    {
+        SCOPED_TRACE(target);
+        const Film film(folder.Path(target));
+        ASSERT_FALSE(film.pictures.empty());
+        const ::Picture& shown = film.pictures.back();
+        const auto isNear = [](const uint8_t* rgb, const std::array<int, 3>& color) {
+            return std::equal(color.begin(), color.end(), rgb, [](int a, int b) { return std::abs(a - b) <= 4; });
+        };
+        int green = 0, red = 0, yellow = 0;
+        for (size_t i = 0; i < shown.rgb.size(); i += 3)
+        {
+            green += isNear(&shown.rgb[i], {0, 255, 0});
+            red += isNear(&shown.rgb[i], {0xE0, 0x20, 0x30});
+            yellow += isNear(&shown.rgb[i], {255, 255, 0});
+        }
+        EXPECT_GT(green, 250 * 140);
+        EXPECT_GT(red, 5000);
+        EXPECT_GT(yellow, 1500);
+    }
 }
 
 // Containers have codes of their own for raw pictures, and some lie upside down.

@@ -286,6 +286,33 @@ TEST(MpegTargets, HaveFieldsAtEachHeightOfDiscs)
                           })}});
 }
 
+// As recordings of television do.
+TEST(MpegTargets, HaveNoCombsWhereAFilmBecomesInterlaced)
+{
+    const MediaFolder folder;
+    const auto make = [&](const char* name, const std::string& rate, const std::string& fields) {
+        return folder.Make(
+            name, "-f lavfi -i color=black:s=352x288:d=0.4:r=" + rate + " -f lavfi -i color=white:s=40x288:r=" + rate +
+                      " -filter_complex \"overlay=x=12*n:shortest=1" + fields + " -c:v mpeg2video -q:v 2");
+    };
+    const std::string begin = make("begin.ts", "25", "\""),
+                      rest = make("rest.ts", "50",
+                                  ",tinterlace=interleave_top\" -flags +ildct+ilme -output_ts_offset 0.4");
+    RunTool("cat " + begin + " " + rest + " > " + folder.Path("film.ts"));
+    RunMpegJobs(folder, {{"film.ts", "film.mpg", MpegKind("Mpeg2"), Shown([](const Film& film) {
+                              EXPECT_GE(film.pictures.size(), 19u);
+                              int combs = 0;
+                              for (const Picture& picture : film.pictures)
+                              {
+                                  const size_t line = static_cast<size_t>(picture.width) * 3;
+                                  for (size_t i = line; i + line < picture.rgb.size(); ++i)
+                                      combs += picture.rgb[i] > picture.rgb[i - line] + 100 &&
+                                               picture.rgb[i] > picture.rgb[i + line] + 100;
+                              }
+                              EXPECT_EQ(combs, 0);
+                          })}});
+}
+
 TEST(MpegTargets, CarryTheSoundAsAsked)
 {
     const MediaFolder folder;

@@ -341,6 +341,23 @@ TEST_F(FilmStreams, APhotoIsShownUprightForASecond)
     }
 }
 
+// Players take other colours for granted in large pictures than in small ones.
+TEST_F(FilmStreams, OfLargePhotosKeepTheirColours)
+{
+    const std::string green = "-f lavfi -i color=lime:s=1280x160,format=rgb24 -frames:v 1 ";
+    for (const auto& [path, name] : {std::pair(folder.Make("a.png", green), Dvd),
+                                     {folder.Make("a.bmp", green), Mpeg2},
+                                     {folder.Make("a.jpg", green + "-pix_fmt yuvj444p -q:v 1"), Mpeg2}})
+    {
+        SCOPED_TRACE(path);
+        const Film film(Stream(path, MakeProfile(name, L"")));
+        ASSERT_FALSE(film.pictures.empty());
+        const std::array<int, 3> color = film.pictures[0].At(0.5, 0.5);
+        for (size_t i = 0; i < 3; ++i)
+            EXPECT_NEAR(color[i], i == 1 ? 255 : 0, 3) << "channel " << i;
+    }
+}
+
 TEST_F(FilmStreams, OfADamagedPhotoMostMustBeThere)
 {
     const std::string photo = folder.Make("photo.jpg", "-f lavfi -i testsrc2=s=320x240 -frames:v 1");

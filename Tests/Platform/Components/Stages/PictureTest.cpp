@@ -189,6 +189,36 @@ TEST(PictureChain, HasRoomForTheColoursOfOddFields)
     }
 }
 
+// Films on American discs are slower than they say, for the player is to repeat fields.
+TEST(PictureChain, LeavesPicturesOutOnlyWhereTheyComeFaster)
+{
+    constexpr int pictures = 150;
+    for (const auto& [fields, shown, results] : {std::tuple(2.0, 125, 125), {2.5, pictures, 156}})
+    {
+        PictureSteps steps;
+        steps.frameRate = {25, 1};
+        PictureChain chain(steps, {30000, 1001});
+        std::vector<int> numbers;
+        const auto take = [&] {
+            for (FramePtr out; chain.Take(&out) == S_OK;)
+                numbers.push_back(GetLuma(*out, 0, 0));
+        };
+        for (int number = 0; number < pictures; ++number)
+        {
+            const FramePtr picture = MakePicture(16, 16, {1, 1}, number);
+            picture->pts = static_cast<int64_t>(number * fields);
+            ASSERT_EQ(chain.Put(picture.get(), {1001, 60000}), S_OK);
+            take();
+        }
+        ASSERT_EQ(chain.Put(nullptr, {1001, 60000}), S_OK);
+        take();
+        EXPECT_NEAR(static_cast<double>(numbers.size()), results, 1);
+        EXPECT_TRUE(std::ranges::is_sorted(numbers));
+        EXPECT_NEAR(static_cast<double>(std::ranges::distance(numbers.begin(), std::ranges::unique(numbers).begin())),
+                    shown, fields == 2);
+    }
+}
+
 TEST(PictureChain, TellsItsResultBeforehand)
 {
     PictureFormat source, result;
