@@ -96,6 +96,8 @@ void CutPadding(const AVStream& stream, AVPacket& packet)
 
 void PacketReader::Open()
 {
+    m_places.clear();
+    m_sources.clear();
     m_start = 0;
     m_startBase = MediaTimeBase;
     bool found = false;
@@ -137,7 +139,19 @@ HRESULT PacketReader::ReadFile(AVPacket* packet)
         if (!m_isRead(m_askedStreams))
             m_input->streams[m_askedStreams]->discard = IsLive(*m_input.Context()) ? TellsTime : AVDISCARD_ALL;
     }
-    return hr;
+    if (hr != S_OK)
+        return hr;
+    // At the end the library also gives the last packets of streams that a broadcast has left.
+    const int place = GetPlace(packet->stream_index);
+    int& source = m_sources.try_emplace(place, packet->stream_index).first->second;
+    if (source != packet->stream_index && m_input->pb->eof_reached)
+    {
+        av_packet_unref(packet);
+        return ReadFile(packet);
+    }
+    source = packet->stream_index;
+    packet->stream_index = place;
+    return S_OK;
 }
 
 void PacketReader::Restart(REFERENCE_TIME position)

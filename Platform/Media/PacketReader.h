@@ -6,6 +6,7 @@
 
 #include <deque>
 #include <functional>
+#include <map>
 
 namespace Media
 {
@@ -31,6 +32,10 @@ public:
     // S_FALSE: the end. An empty packet tells that nothing of its stream comes before its time, one without a time that
     // nothing comes any more. There may still be some of streams that nobody wants.
     HRESULT Read(PacketPtr* packet) { return m_streamsInStep.Read(*m_input.Context(), packet); }
+
+    // What a new stream has belongs to an earlier one, which has ended there. For isRead to call.
+    void Append(int newStream, int stream) { m_places[newStream] = stream; }
+    int GetPlace(int stream) const { return m_places.contains(stream) ? m_places.at(stream) : stream; }
 
     int64_t ToFileTime(REFERENCE_TIME time, AVRational timeBase) const; // as the file counts
 
@@ -58,6 +63,8 @@ private:
     Input& m_input;
     const std::function<bool(unsigned stream)> m_isRead;
     unsigned m_askedStreams = 0;                                                   // so many have been asked about
+    std::map<int, int> m_places;                                                   // of appended streams
+    std::map<int, int> m_sources;                                                  // which stream a place had last
     SteadyPackets m_steady{[this](AVPacket* packet) { return ReadFile(packet); }}; // in recordings
     int64_t m_start = 0; // of the earliest picture or sound, to the tick
     AVRational m_startBase = MediaTimeBase;

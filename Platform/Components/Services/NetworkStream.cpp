@@ -86,7 +86,14 @@ public:
         m_io.reset(io);
         m_size = avio_size(io);
     }
-    bool HasSize() const { return m_size > 0; } // an unknown one may read as none
+    int64_t GetSize() const { return m_size; } // an unknown one may read as none
+    bool TakesRanges() const { return m_io->seekable & AVIO_SEEKABLE_NORMAL; }
+    // Then its size is that of what is sent, which the connection counts, too.
+    bool IsCompressed()
+    {
+        avio_r8(m_io.get());
+        return m_io->seek(m_io->opaque, 0, SEEK_CUR) != m_io->pos;
+    }
     // It tells its name with its answer, and never ends.
     bool IsRadio() const
     {
@@ -119,16 +126,15 @@ private:
     std::unique_ptr<AVIOContext, Close> m_io;
 };
 
-// The whole of a file whose size the server doesn't tell: only its end does, and everybody who reads files asks for
-// that first. The codec library takes a connection that breaks off for the end, so this is left to another one.
+// The whole of a file that can't be had in pieces, or whose size the server doesn't tell: only its end does, and
+// everybody who reads files asks for that first. The codec library takes a connection that breaks off for the end, so
+// this is left to another one.
 class FetchedFile : public ServerFile
 {
 public:
     explicit FetchedFile(const std::wstring& address) : ServerFile(address)
     {
-        const std::filesystem::path folder = std::filesystem::temp_directory_path();
-        m_mostBytes = static_cast<int64_t>(std::min(std::filesystem::space(folder).available / 2, LargestFile));
-        std::string path = folder / "networkXXXXXX";
+        std::string path = std::filesystem::temp_directory_path() / "networkXXXXXX";
         m_file = mkostemp(path.data(), O_CLOEXEC);
         if (m_file < 0)
             AtlThrow(HRESULT_FROM_WIN32(ErrorFromErrno(errno)));
@@ -143,7 +149,12 @@ public:
         return done < 0 ? STG_E_READFAULT : S_OK;
     }
 
-    HRESULT Fetch()
+    static int64_t GetMostBytes()
+    {
+        const std::uintmax_t space = std::filesystem::space(std::filesystem::temp_directory_path()).available;
+        return static_cast<int64_t>(std::min(space / 2, LargestFile));
+    }
+    HRESULT Fetch(bool mayNeverEnd)
     {
         const WorkInProgress work;
         if (work.IsTooLate())
@@ -162,14 +173,15 @@ public:
         // What the codec library does by itself.
         set(CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
         set(CURLOPT_FOLLOWLOCATION, 1L);
-        set(CURLOPT_COOKIEFILE, ""); // keeps them for this request
+        set(CURLOPT_COOKIEFILE, "");              // keeps them for this request
+        set(CURLOPT_ACCEPT_ENCODING, "identity"); // what comes compressed nevertheless is unpacked
         set(CURLOPT_HTTPAUTH, CURLAUTH_BASIC | CURLAUTH_DIGEST);
         const char* const proxy = _wcsnicmp(m_address.c_str(), L"ftp", 3) ? getenv("http_proxy") : nullptr;
         set(CURLOPT_PROXY, proxy && std::string_view(proxy).starts_with("http://") ? proxy : "");
         set(CURLOPT_FAILONERROR, 1L);
         set(CURLOPT_NOSIGNAL, 1L);
         set(CURLOPT_CONNECTTIMEOUT, limit);
-        set(CURLOPT_TIMEOUT, static_cast<long>(std::chrono::seconds(LongestFetch).count()));
+        set(CURLOPT_TIMEOUT, mayNeverEnd ? static_cast<long>(std::chrono::seconds(LongestFetch).count()) : 0);
         set(CURLOPT_LOW_SPEED_LIMIT, 1L);
         set(CURLOPT_LOW_SPEED_TIME, limit);
         set(CURLOPT_NOPROGRESS, 0L);
@@ -216,7 +228,7 @@ private:
     }
 
     int m_file = -1;
-    int64_t m_mostBytes = 0;
+    const int64_t m_mostBytes = GetMostBytes();
 };
 } // namespace
 
@@ -251,13 +263,15 @@ HRESULT NetworkSource::Open(IStream** out)
         if (m_fetched)
             return CreateStorageStream(m_fetched, out);
         auto file = std::make_shared<NetworkFile>(m_address);
-        if (file->HasSize())
+        const int64_t size = file->GetSize();
+        const bool isRead = file->TakesRanges() || size > FetchedFile::GetMostBytes();
+        if (size > 0 && isRead && !file->IsCompressed())
             return CreateStorageStream(std::move(file), out);
         if (file->IsRadio())
             return E_NOTIMPL;
         file.reset(); // some servers answer one after the other
         const auto fetched = std::make_shared<FetchedFile>(m_address);
-        m_fetchFailure = fetched->Fetch();
+        m_fetchFailure = fetched->Fetch(size <= 0);
         if (FAILED(m_fetchFailure))
             return m_fetchFailure;
         m_fetched = fetched;

@@ -143,6 +143,7 @@ protected:
         if (FAILED(hr))
             return hr;
         m_broadcast->EndBeginning();
+        m_programme = av_find_program_from_stream(m_input.Context(), nullptr, m_video->index);
         m_packets.Open();
         m_packets.SkipUnread();
         hr = AddOutput(L"Video", Describe(*m_video));
@@ -216,6 +217,20 @@ private:
     }
 
     bool IsRead(const AVStream& stream) const { return &stream == m_video || &stream == m_audio; }
+    // Regional programmes move to new streams. One of another codec can't go on with the old one.
+    void AppendIfMoved(const AVStream& stream)
+    {
+        const std::span<const unsigned> shown(m_programme ? m_programme->stream_index : nullptr,
+                                              m_programme ? m_programme->nb_stream_indexes : 0);
+        for (const AVStream* const old : {m_video, m_audio})
+        {
+            const auto isOld = [&](unsigned i) { return m_packets.GetPlace(static_cast<int>(i)) == old->index; };
+            if (stream.codecpar->codec_type == old->codecpar->codec_type &&
+                stream.codecpar->codec_tag == old->codecpar->codec_tag && std::ranges::none_of(shown, isOld) &&
+                std::ranges::find(shown, static_cast<unsigned>(stream.index)) != shown.end())
+                m_packets.Append(stream.index, old->index);
+        }
+    }
     HRESULT TakePacket(PacketPtr* packet)
     {
         if (!m_origin || m_earlySound.empty())
@@ -246,8 +261,12 @@ private:
     LONG m_videoId = KMTvFirstStream, m_audioId = KMTvFirstStream;
     std::optional<Broadcast> m_broadcast;
     Input m_input;
-    PacketReader m_packets{m_input, [this](unsigned stream) { return IsRead(*m_input->streams[stream]); }};
+    PacketReader m_packets{m_input, [this](unsigned index) {
+                               AppendIfMoved(*m_input->streams[index]);
+                               return IsRead(*m_input->streams[index]);
+                           }};
     AVStream *m_video = nullptr, *m_audio = nullptr; // both count at 90 kHz
+    const AVProgram* m_programme = nullptr;          // theirs; program streams have none
     std::optional<int64_t> m_origin;
     std::deque<PacketPtr> m_earlySound;
 };

@@ -163,21 +163,32 @@ TEST_F(LiveTv, ASecondSoundTrackMayComeAndGo)
     }
 }
 
-// As regional programmes do. The last picture stands meanwhile.
-TEST_F(LiveTv, GoesOnWhilePicturesAndSoundMoveToOtherStreams)
+// As regional programmes do. Where those have other codecs, the last picture stands meanwhile.
+TEST_F(LiveTv, FollowsPicturesAndSoundToOtherStreamsAndBack)
 {
-    const auto whole = Make<Channel>(), silent = Make<Channel>();
-    whole->bytes = MakeBroadcast("-f mpegts") +
-                   MakeBroadcast("-f mpegts -mpegts_start_pid 0x200 -tables_version 1 -output_ts_offset 4", 16) +
-                   MakeBroadcast("-f mpegts -tables_version 2 -output_ts_offset 20");
-    silent->bytes = whole->bytes;
-    whole->end = S_OK;
-    const std::string path = Start(Mpeg2Ts, whole).Save(folder.Path("stream"));
-    const std::vector<double> flashes = Film(path).Flashes();
-    ASSERT_EQ(flashes.size(), 8u);
-    EXPECT_NEAR(flashes[4] - flashes[0], 20, 0.05);
-    const size_t half = std::filesystem::file_size(path) / 2;
-    EXPECT_EQ(Start(Mpeg2Ts, silent).Read(half).size(), half);
+    for (const auto& [codecs, count] : {std::pair{"", 31u}, {"-c:v libx264 -c:a ac3 ", 12u}})
+    {
+        SCOPED_TRACE(codecs);
+        const auto whole = Make<Channel>(), silent = Make<Channel>();
+        const std::string moved =
+            codecs + std::string("-f mpegts -mpegts_start_pid 0x200 -tables_version 1 -output_ts_offset 4");
+        whole->bytes = MakeBroadcast("-f mpegts") + MakeBroadcast(moved, 16) +
+                       MakeBroadcast("-f mpegts -tables_version 2 -output_ts_offset 20") +
+                       MakeBroadcast("-f mpegts -mpegts_start_pid 0x300 -tables_version 3 -output_ts_offset 24");
+        silent->bytes = whole->bytes;
+        whole->end = S_OK;
+        const std::string path = Start(Mpeg2Ts, whole).Save(folder.Path("stream"));
+        const Film film(path);
+        const std::vector<double> flashes = film.Flashes(), beeps = film.beeps.begin()->second;
+        ASSERT_EQ(flashes.size(), count);
+        ASSERT_EQ(beeps.size(), count);
+        EXPECT_NEAR(flashes[count - 4] - flashes[0], 24, 0.05);
+        EXPECT_NEAR(film.pictures.back().time - film.pictures[0].time, 27.92, 0.13);
+        for (size_t i = 0; i < count; ++i)
+            EXPECT_NEAR(beeps[i], flashes[i], 0.05) << i;
+        const size_t half = std::filesystem::file_size(path) / 2;
+        EXPECT_EQ(Start(Mpeg2Ts, silent).Read(half).size(), half);
+    }
 }
 
 TEST_F(LiveTv, ASilentOneHoldsUpNoRelease)

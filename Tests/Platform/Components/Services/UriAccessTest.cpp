@@ -209,30 +209,64 @@ private:
     std::thread m_thread;
 };
 
+// What a server sends that can begin anywhere. size: as it tells it.
+std::string AnswerRange(const std::string& request, const std::string& file, size_t size)
+{
+    const size_t from = std::stoull(request.substr(request.find("bytes=") + 6));
+    return "HTTP/1.1 206 Partial Content\r\nContent-Range: bytes " + std::to_string(from) + "-" +
+           std::to_string(size - 1) + "/" + std::to_string(size) +
+           "\r\nContent-Length: " + std::to_string(size - from) + "\r\n\r\n" + file.substr(std::min(from, file.size()));
+}
+
 TEST(UriAccess, ReadsFilesOfServersAnywhere)
 {
     const std::string file = "start" + std::string(300000, '.') + "end";
-    const SimpleServer server("HTTP/1.0 200 OK\r\nContent-Length: " + std::to_string(file.size()) + "\r\n\r\n" + file);
-    const std::wstring address = L"http://127.0.0.1:" + std::to_wstring(server.port) + L"/a.bin";
-    const auto source = Open<IKMDSCreateStream>(address, KMDS_ACCESSOR_CREATE_STREAM);
-    ASSERT_TRUE(source);
-    CComPtr<IStream> stream, target;
-    ASSERT_EQ(source->CreateStream(&stream), S_OK);
-    STATSTG stat{};
-    EXPECT_EQ(stream->Stat(&stat, STATFLAG_NONAME), S_OK);
-    EXPECT_EQ(stat.cbSize.QuadPart, file.size());
-    EXPECT_EQ(stream->Seek({-3}, STREAM_SEEK_END, nullptr), S_OK);
-    EXPECT_EQ(ReadAll(stream), "end");
-    EXPECT_EQ(stream->Seek({0}, STREAM_SEEK_SET, nullptr), S_OK);
-    EXPECT_EQ(ReadAll(stream), file.substr(0, 100));
+    const std::string whole = "HTTP/1.0 200 OK\r\nContent-Length: " + std::to_string(file.size()) + "\r\n\r\n" + file;
+    for (const bool takesRanges : {true, false})
+    {
+        const SimpleServer server(
+            [&](const std::string& request) { return takesRanges ? AnswerRange(request, file, file.size()) : whole; });
+        const std::wstring address = L"http://127.0.0.1:" + std::to_wstring(server.port) + L"/a.bin";
+        const auto source = Open<IKMDSCreateStream>(address, KMDS_ACCESSOR_CREATE_STREAM);
+        ASSERT_TRUE(source);
+        CComPtr<IStream> stream, target;
+        ASSERT_EQ(source->CreateStream(&stream), S_OK);
+        STATSTG stat{};
+        EXPECT_EQ(stream->Stat(&stat, STATFLAG_NONAME), S_OK);
+        EXPECT_EQ(stat.cbSize.QuadPart, file.size());
+        for (int i = 0; i < 3; ++i)
+        {
+            EXPECT_EQ(stream->Seek({-3}, STREAM_SEEK_END, nullptr), S_OK);
+            EXPECT_EQ(ReadAll(stream), "end");
+            EXPECT_EQ(stream->Seek({0}, STREAM_SEEK_SET, nullptr), S_OK);
+            EXPECT_EQ(ReadAll(stream), file.substr(0, 100));
+        }
+        EXPECT_TRUE(takesRanges || server.answers <= 2) << "the file is sent again and again";
 
-    EXPECT_LT(source->CreateStreamEx(StreamAccessModeWrite, 1, &target), 0);
-    EXPECT_FALSE(Open<IUnknown>(address, KMDS_ACCESSOR_GET_PARENT_INFO));
+        EXPECT_LT(source->CreateStreamEx(StreamAccessModeWrite, 1, &target), 0);
+        EXPECT_FALSE(Open<IUnknown>(address, KMDS_ACCESSOR_GET_PARENT_INFO));
+    }
 }
 
-TEST(UriAccess, FetchesFilesWhoseSizeNobodyTells)
+TEST(UriAccess, AConnectionThatBreaksOffIsNoEnd)
+{
+    const std::string half(300000, '.');
+    const SimpleServer server([&](const std::string& request) { return AnswerRange(request, half, 2 * half.size()); });
+    const auto source = Open<IKMDSCreateStream>(L"http://127.0.0.1:" + std::to_wstring(server.port) + L"/a.bin",
+                                                KMDS_ACCESSOR_CREATE_STREAM);
+    CComPtr<IStream> stream;
+    ASSERT_EQ(source->CreateStream(&stream), S_OK);
+    std::string bytes(2 * half.size(), ' ');
+    ULONG read = 0;
+    EXPECT_TRUE(FAILED(stream->Read(bytes.data(), static_cast<ULONG>(bytes.size()), &read)));
+}
+
+TEST(UriAccess, FetchesFilesThatComeOnlyWholeOrWhoseSizeNobodyTells)
 {
     const std::string chunked = "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n4\r\nstar\r\n";
+    const std::string packed(
+        "\x1f\x8b\x08\x00\x00\x00\x00\x00\x02\x03\x2b\x2e\x49\x2c\x2a\x01\x00\x8f\x55\x79\x9f\x05\x00\x00\x00", 25);
+    const std::string unasked = "Content-Encoding: gzip\r\nContent-Length: " + std::to_string(packed.size()) + "\r\n";
     const struct
     {
         std::string answer;
@@ -242,6 +276,9 @@ TEST(UriAccess, FetchesFilesWhoseSizeNobodyTells)
         {"HTTP/1.1 200 OK\r\nConnection: close\r\n\r\nstart", "start"},
         {"HTTP/1.1 206 Partial Content\r\nContent-Range: bytes 0-4/*\r\n\r\nstart", "start"},
         {chunked + "1\r\nt\r\n0\r\n\r\n", "start"},
+        {"HTTP/1.1 200 OK\r\n" + unasked + "\r\n" + packed, "start"},
+        {"HTTP/1.1 200 OK\r\nAccept-Ranges: bytes\r\n" + unasked + "\r\n" + packed, "start"},
+        {"HTTP/1.0 200 OK\r\nContent-Length: 9\r\n\r\nstart", {}},
         {chunked + "9\r\nt", {}},
         {chunked, {}},                                               // breaks off between two pieces
         {"HTTP/1.0 200 OK\r\nicy-name: a station\r\n\r\nstart", {}}, // whose programme never ends
