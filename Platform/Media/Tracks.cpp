@@ -100,7 +100,7 @@ class PictureTrack : public Track
 {
 public:
     PictureTrack(TrackTarget& target, const PicturePlan& plan, AVRational sourceRate)
-        : m_target(target), m_chain(plan.steps, sourceRate)
+        : m_target(target), m_chain(plan.steps, sourceRate, plan.result)
     {
         HRESULT hr = m_encoder.Open(plan.encoder, plan.result);
         if (FAILED(hr) && !plan.encoder.library.empty()) // the device isn't there, or can't do this picture
