@@ -76,7 +76,7 @@ HRESULT TrackTarget::Write(int stream, PacketPtr packet, AVRational timeBase)
     if (time != NoMediaTime)
     {
         REFERENCE_TIME before = m_position;
-        while (before < time && !m_position.compare_exchange_weak(before, time))
+        while (!m_position.compare_exchange_weak(before, std::max(before + 1, time)))
         {
         }
     }

@@ -39,7 +39,8 @@ class TrackTarget
 {
 public:
     // muxer: null, when nothing is to be written. position: gets the time of the latest picture or sound, in 100 ns
-    // from the start of the range. isStopping: nobody waits for the rest any more.
+    // from the start of the range; whatever is written moves it, if only by a tick. isStopping: nobody waits for the
+    // rest any more.
     TrackTarget(FileMuxer* muxer, std::atomic<REFERENCE_TIME>& position, std::function<bool()> isStopping)
         : m_muxer(muxer), m_position(position), m_isStopping(std::move(isStopping))
     {
