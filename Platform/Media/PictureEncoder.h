@@ -49,8 +49,8 @@ public:
     HRESULT Open(const PictureEncoderSettings& settings, const PictureFormat& format);
     // The frame's type is what the picture becomes; NONE leaves it to the encoder. Null: the end.
     HRESULT Put(const AVFrame* frame, AVRational timeBase);
-    HRESULT Take(PacketPtr* packet);                        // S_FALSE: none now
-    AVRational TimeBase() const { return m_timeBase; }      // of the packets
+    HRESULT Take(PacketPtr* packet);                   // S_FALSE: none now
+    AVRational TimeBase() const { return m_timeBase; } // of the packets
     const AVCodecContext& Codec() const { return *m_codec; }
     bool IsOpen() const { return m_codec != nullptr; }
     void Close();
@@ -69,7 +69,7 @@ private:
     bool m_hasPasses = false;
     bool m_hasEnded = false;  // it got the last picture
     HeaderFilterPtr m_header; // for the packets that have one; null: it stands apart, or is right
-    int m_rows = 0; // that it reads of a picture, where that may be more than there are
+    int m_rows = 0;           // that it reads of a picture, where that may be more than there are
     AVRational m_timeBase{1, 25};
     int64_t m_last = AV_NOPTS_VALUE; // time of the latest picture
     int64_t m_lastDts = INT64_MIN;   // of the latest packet

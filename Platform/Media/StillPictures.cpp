@@ -11,7 +11,8 @@ namespace
 // So long behind moving pictures a still goes on at the film's rate: programs that reckon with an even one put all in
 // its place. Then it comes once a second, for an hour of it would take minutes.
 constexpr REFERENCE_TIME LongEven = 600'000'000;
-constexpr REFERENCE_TIME FirstEven = 20'000'000; // where nothing has moved: some judge the film's rate by its beginning
+// Where nothing has moved yet: some judge the whole film by its beginning.
+constexpr REFERENCE_TIME FirstEven = 100'000'000;
 // Some containers end a track when the last picture is sent, which is as many before it is shown as may change places.
 constexpr int ShortAtEnd = 3;
 } // namespace
@@ -29,8 +30,8 @@ void StillPictures::Put(FramePtr picture, AVRational timeBase, bool hasFields)
     else if (m_evenUntil == NoMediaTime)
         m_evenUntil = start + FirstEven;
     const AVRational rate = m_pace.frameRate.num > 0 ? m_pace.GetEncodedRate() : AVRational{25, 1};
-    const bool isWhole = picture->pts == AV_NOPTS_VALUE ||
-                         ToMediaTime(length, timeBase) <= m_pace.longestStand + 2 * RoundingOfTimes;
+    const bool isWhole =
+        picture->pts == AV_NOPTS_VALUE || ToMediaTime(length, timeBase) <= m_pace.longestStand + 2 * RoundingOfTimes;
     m_shortest = std::max<int64_t>(1, isWhole ? length : av_rescale_q(1, av_inv_q(rate), timeBase));
     m_timeBase = timeBase;
     m_hasFields = hasFields;
@@ -48,8 +49,7 @@ FramePtr StillPictures::Take()
         return nullptr;
     const int64_t left = Duration(*m_rest), most = FromMediaTime(m_pace.longestStand + 2 * RoundingOfTimes, m_timeBase);
     const int64_t longest = std::max<int64_t>(1, most / m_shortest) * m_shortest; // the film keeps its rate
-    const int64_t length =
-        KeepsRate() ? m_shortest : std::clamp(left - ShortAtEnd * m_shortest, m_shortest, longest);
+    const int64_t length = KeepsRate() ? m_shortest : std::clamp(left - ShortAtEnd * m_shortest, m_shortest, longest);
     if (left - length <= m_shortest / 8) // times are rounded: what remains is no picture
         return std::move(m_rest);
     FramePtr part(av_frame_clone(m_rest.get()));

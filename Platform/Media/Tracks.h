@@ -55,8 +55,8 @@ public:
     HRESULT End(int stream);     // the other ones needn't wait for it
     bool BeginsAtZero() const;   // the file holds no negative times
     bool CountsPictures() const; // instead of giving them times
-    // The first picture may have begun before the range, or between two places of a fixed rate: all sound moves with it.
-    // NoMediaTime: not known yet.
+    // The first picture may have begun before the range, or between two places of a fixed rate: all sound moves with
+    // it. NoMediaTime: not known yet.
     REFERENCE_TIME Shift() const { return m_shift; }
     void SetShift(REFERENCE_TIME shift) { m_shift = shift; }
     bool IsStopping() const { return m_isStopping(); }
