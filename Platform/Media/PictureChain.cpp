@@ -614,11 +614,20 @@ bool PictureChain::Pull(Ready* picture)
 
 bool PictureChain::TakeConverted(Ready* picture)
 {
-    if (m_ready.empty())
-        return Pull(picture);
-    *picture = std::move(m_ready.front());
-    m_ready.pop_front();
+    if (!m_ready.empty())
+    {
+        *picture = std::move(m_ready.front());
+        m_ready.pop_front();
+    }
+    else if (!Pull(picture))
+        return false;
+    picture->frame->pict_type = AV_PICTURE_TYPE_NONE; // encoders needn't do as the source did
     return true;
+}
+
+bool PictureChain::HasFields(const AVFrame& frame) const
+{
+    return IsInterlaced(frame) && m_steps.deinterlace == KaDeinterlace_Weave;
 }
 
 // One at a time: where a picture stands for hours, a new rate makes a great many of it.
@@ -633,7 +642,7 @@ bool PictureChain::TakePlaced(Ready* picture)
     {
         if (TakeConverted(&next))
         {
-            const bool hasFields = IsInterlaced(*next.frame) && m_steps.deinterlace == KaDeinterlace_Weave;
+            const bool hasFields = HasFields(*next.frame);
             m_pictures->Put(std::move(next.frame), next.timeBase, hasFields);
         }
         else if (std::exchange(m_hasEnded, false))
@@ -648,6 +657,21 @@ bool PictureChain::TakePlaced(Ready* picture)
         frame.pts = ToMediaTime(frame.pts, picture->timeBase) + m_start;
         Duration(frame) = ToMediaTime(1, picture->timeBase);
         picture->timeBase = MediaTimeBase;
+    }
+    return true;
+}
+
+bool PictureChain::TakeEncodable(Ready* picture)
+{
+    if (!m_stills)
+        return TakePlaced(picture);
+    picture->timeBase = m_timeBase;
+    while (!(picture->frame = m_stills->Take()))
+    {
+        if (!TakePlaced(picture))
+            return false;
+        const bool hasFields = HasFields(*picture->frame);
+        m_stills->Put(std::move(picture->frame), picture->timeBase, hasFields);
     }
     return true;
 }
@@ -674,7 +698,7 @@ HRESULT PictureChain::Take(FramePtr* frame)
 {
     return Guarded([&]() -> HRESULT {
         Ready picture;
-        if (!TakePlaced(&picture))
+        if (!TakeEncodable(&picture))
             return S_FALSE;
         Draw(*picture.frame, picture.timeBase);
         *frame = std::move(picture.frame);

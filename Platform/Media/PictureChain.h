@@ -5,6 +5,7 @@
 #include "EvenPictures.h"
 #include "Library.h"
 #include "LibraryStreams.h"
+#include "StillPictures.h"
 
 #include <KavoFilters.h>
 
@@ -109,9 +110,13 @@ struct PictureSteps
 class PictureChain
 {
 public:
-    explicit PictureChain(PictureSteps steps = {}, AVRational sourceRate = {0, 1})
+    // encoded: the pace of the results, where an encoder gets them.
+    explicit PictureChain(PictureSteps steps = {}, AVRational sourceRate = {0, 1},
+                          const std::optional<FilmPace>& encoded = {})
         : m_steps(std::move(steps)), m_sourceRate(sourceRate)
     {
+        if (encoded)
+            m_stills.emplace(*encoded);
     }
 
     // How the pictures will come out, for media types; a failure: the steps don't fit the source.
@@ -146,8 +151,10 @@ private:
     int64_t GetLength(AVRational rate) const;
     void Close();
     bool Pull(Ready* picture);
+    bool HasFields(const AVFrame& frame) const; // of two moments
     bool TakeConverted(Ready* picture);
     bool TakePlaced(Ready* picture);
+    bool TakeEncodable(Ready* picture);
     REFERENCE_TIME TakeDuration(const AVFrame& frame);
     void Draw(AVFrame& frame, AVRational timeBase);
     void SetBlending(bool isWanted);
@@ -160,6 +167,7 @@ private:
     REFERENCE_TIME m_end = 0;               // of the last picture put in
     std::deque<Ready> m_ready;              // before what the graph holds
     std::optional<EvenPictures> m_pictures; // at a new rate
+    std::optional<StillPictures> m_stills;  // for an encoder
     bool m_hasEnded = false;
     AVRational m_timeBase = MediaTimeBase;
 };

@@ -82,9 +82,6 @@ const CodecRow* FindRow(AVCodecID codec)
 }
 
 constexpr int64_t FinestTick = 90000;
-// In a film that moves, a still goes on at the film's rate for so long: programs that reckon with an even one put all in
-// its place. Then it comes once a second, for an hour of it would take minutes.
-constexpr REFERENCE_TIME LongEven = 600'000'000;
 constexpr AVRational FewestPictures{1, 1}; // a second: some refuse one that has the bits of more than that
 
 // Times fall on whole ticks at a known rate, and other times are near enough to one.
@@ -350,11 +347,9 @@ void PictureEncoder::Close()
         });
     m_codec.reset();
     m_hasEnded = false;
-    m_ready.clear();
     m_statistics.reset();
     m_last = AV_NOPTS_VALUE;
     m_lastDts = INT64_MIN;
-    m_isBehindStill = false;
     m_count = 0;
     m_times.clear();
     m_lengths.clear();
@@ -411,8 +406,6 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
             context->has_b_frames = 2; // this encoder doesn't tell
         m_header = SignalRate(*context, *row, rate);
         m_duration = std::max<int64_t>(1, av_rescale_q(1, av_inv_q(rate), m_timeBase));
-        m_longestStand = format.longestStand;
-        m_evenPictures = format.IsSlow() ? 0 : FromMediaTime(LongEven, m_timeBase) / m_duration;
         m_keySpacing = FromMediaTime(settings.keySpacing, m_timeBase);
         m_lastKey = 0;
         m_hasPasses = settings.pass != 0;
@@ -438,37 +431,7 @@ bool PictureEncoder::IsKeyDue(int64_t time)
     return true;
 }
 
-// A still is a row of pictures: hardly any program reckons with one that stands for long, or believes the length of the
-// last one.
 HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
-{
-    const int64_t shortest = std::max<int64_t>(1, av_rescale_q(m_duration, m_timeBase, timeBase)); // ticks may be coarse
-    const int64_t most = FromMediaTime(m_longestStand + 2 * RoundingOfTimes, timeBase);
-    const int64_t longest = std::max<int64_t>(1, most / shortest) * shortest; // the film keeps its rate
-    // A still can be found by its keyframe, and so can the film behind it.
-    const bool isStill = frame && ToMediaTime(Duration(*frame), timeBase) >= FilmPace::LongStand;
-    AVPictureType type = std::exchange(m_isBehindStill, isStill) || isStill ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
-    if (!frame || frame->pts == AV_NOPTS_VALUE || Duration(*frame) <= most)
-        return PutOnce(frame, timeBase, type);
-    const FramePtr part(av_frame_clone(frame));
-    if (!part)
-        return E_OUTOFMEMORY;
-    int64_t evenly = m_evenPictures;
-    // Some containers end a track when the last one is sent, which is as many before it is shown as may change places.
-    const int64_t end = (m_codec->has_b_frames + 1) * shortest;
-    HRESULT hr = S_OK;
-    for (int64_t left = Duration(*frame); hr == S_OK && left > 0; left -= Duration(*part))
-    {
-        Duration(*part) = evenly-- > 0 ? shortest : std::clamp(left - end, shortest, longest);
-        if (left - Duration(*part) < shortest / 8) // times are rounded: what remains is no picture
-            Duration(*part) = left;
-        hr = PutOnce(part.get(), timeBase, std::exchange(type, AV_PICTURE_TYPE_P));
-        part->pts += Duration(*part);
-    }
-    return hr;
-}
-
-HRESULT PictureEncoder::PutOnce(const AVFrame* frame, AVRational timeBase, AVPictureType type)
 {
     return Guarded([&] {
         const CPlainLocale locale; // some note what they have done for another pass
@@ -492,26 +455,15 @@ HRESULT PictureEncoder::PutOnce(const AVFrame* frame, AVRational timeBase, AVPic
                 m_times.push_back(picture->pts);
                 picture->pts = m_count++;
             }
-            picture->pict_type = IsKeyDue(m_last) ? AV_PICTURE_TYPE_I : type;
+            if (IsKeyDue(m_last))
+                picture->pict_type = AV_PICTURE_TYPE_I;
             ClearOpaque(*picture); // some keep it for each picture, and lose it at a failure
             picture->quality = m_codec->global_quality;
             if (m_statistics)
                 picture->quality = static_cast<int>(std::lround(m_statistics->Choose(picture->pts) * FF_QP2LAMBDA));
         }
-        for (;;)
-        {
-            const int code = avcodec_send_frame(m_codec.get(), picture.get());
-            if (code != AVERROR(EAGAIN))
-            {
-                Check(code);
-                return S_OK;
-            }
-            PacketPtr packet;
-            const HRESULT hr = Receive(&packet);
-            if (hr != S_OK)
-                return hr;
-            m_ready.push_back(std::move(packet));
-        }
+        Check(avcodec_send_frame(m_codec.get(), picture.get()));
+        return S_OK;
     });
 }
 
@@ -566,10 +518,6 @@ HRESULT PictureEncoder::Receive(PacketPtr* packet)
 
 HRESULT PictureEncoder::Take(PacketPtr* packet)
 {
-    if (m_ready.empty())
-        return Guarded([&] { return Receive(packet); });
-    *packet = std::move(m_ready.front());
-    m_ready.pop_front();
-    return S_OK;
+    return Guarded([&] { return Receive(packet); });
 }
 } // namespace Media

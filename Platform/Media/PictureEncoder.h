@@ -47,9 +47,10 @@ public:
 
     // format: the pictures that will come. See SetNeeds and GetSizeStep.
     HRESULT Open(const PictureEncoderSettings& settings, const PictureFormat& format);
-    HRESULT Put(const AVFrame* frame, AVRational timeBase); // null: the end
-    HRESULT Take(PacketPtr* packet);                        // S_FALSE: none now
-    AVRational TimeBase() const { return m_timeBase; }      // of the packets
+    // The frame's type is what the picture becomes; NONE leaves it to the encoder. Null: the end.
+    HRESULT Put(const AVFrame* frame, AVRational timeBase);
+    HRESULT Take(PacketPtr* packet);                   // S_FALSE: none now
+    AVRational TimeBase() const { return m_timeBase; } // of the packets
     const AVCodecContext& Codec() const { return *m_codec; }
     bool IsOpen() const { return m_codec != nullptr; }
     void Close();
@@ -59,8 +60,6 @@ public:
     static int GetSizeStep(AVCodecID codec); // width and height are multiples of it
 
 private:
-    // type: NONE leaves it to the encoder.
-    HRESULT PutOnce(const AVFrame* frame, AVRational timeBase, AVPictureType type);
     int64_t GetTime(int64_t time, AVRational timeBase) const;
     bool IsKeyDue(int64_t time);
     int64_t GetNumberedTime(int64_t number) const;
@@ -70,15 +69,11 @@ private:
     bool m_hasPasses = false;
     bool m_hasEnded = false;  // it got the last picture
     HeaderFilterPtr m_header; // for the packets that have one; null: it stands apart, or is right
-    std::deque<PacketPtr> m_ready;
-    int m_rows = 0; // that it reads of a picture, where that may be more than there are
+    int m_rows = 0;           // that it reads of a picture, where that may be more than there are
     AVRational m_timeBase{1, 25};
     int64_t m_last = AV_NOPTS_VALUE; // time of the latest picture
     int64_t m_lastDts = INT64_MIN;   // of the latest packet
     int64_t m_duration = 0;          // of one picture
-    REFERENCE_TIME m_longestStand = 0;
-    int64_t m_evenPictures = 0; // of a still
-    bool m_isBehindStill = false;
     int64_t m_keySpacing = 0, m_lastKey = 0;
     // Some codecs reckon with one picture a tick: they get numbers, and their packets get the times back.
     bool m_isNumbered = false;

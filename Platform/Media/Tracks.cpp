@@ -76,7 +76,7 @@ HRESULT TrackTarget::Write(int stream, PacketPtr packet, AVRational timeBase)
     if (time != NoMediaTime)
     {
         REFERENCE_TIME before = m_position;
-        while (before < time && !m_position.compare_exchange_weak(before, time))
+        while (!m_position.compare_exchange_weak(before, std::max(before + 1, time)))
         {
         }
     }
@@ -100,7 +100,7 @@ class PictureTrack : public Track
 {
 public:
     PictureTrack(TrackTarget& target, const PicturePlan& plan, AVRational sourceRate)
-        : m_target(target), m_chain(plan.steps, sourceRate)
+        : m_target(target), m_chain(plan.steps, sourceRate, plan.result)
     {
         HRESULT hr = m_encoder.Open(plan.encoder, plan.result);
         if (FAILED(hr) && !plan.encoder.library.empty()) // the device isn't there, or can't do this picture

@@ -39,7 +39,8 @@ class TrackTarget
 {
 public:
     // muxer: null, when nothing is to be written. position: gets the time of the latest picture or sound, in 100 ns
-    // from the start of the range. isStopping: nobody waits for the rest any more.
+    // from the start of the range; whatever is written moves it, if only by a tick. isStopping: nobody waits for the
+    // rest any more.
     TrackTarget(FileMuxer* muxer, std::atomic<REFERENCE_TIME>& position, std::function<bool()> isStopping)
         : m_muxer(muxer), m_position(position), m_isStopping(std::move(isStopping))
     {
@@ -54,8 +55,8 @@ public:
     HRESULT End(int stream);     // the other ones needn't wait for it
     bool BeginsAtZero() const;   // the file holds no negative times
     bool CountsPictures() const; // instead of giving them times
-    // The first picture may have begun before the range, or between two places of a fixed rate: all sound moves with it.
-    // NoMediaTime: not known yet.
+    // The first picture may have begun before the range, or between two places of a fixed rate: all sound moves with
+    // it. NoMediaTime: not known yet.
     REFERENCE_TIME Shift() const { return m_shift; }
     void SetShift(REFERENCE_TIME shift) { m_shift = shift; }
     bool IsStopping() const { return m_isStopping(); }

@@ -5,8 +5,9 @@
 
 namespace WindowsMedia
 {
-AsfRun::AsfRun(const Plan& plan, std::optional<Sinks> sinks, std::function<bool()> isStopping)
-    : m_target(sinks ? &m_muxer : nullptr, m_written, std::move(isStopping))
+AsfRun::AsfRun(const Plan& plan, std::optional<Sinks> sinks, std::atomic<REFERENCE_TIME>& position,
+               std::function<bool()> isStopping)
+    : m_target(sinks ? &m_muxer : nullptr, position, std::move(isStopping))
 {
     if (sinks)
         OpenFile(std::move(*sinks), plan.hasIndex);

@@ -22,7 +22,8 @@ public:
         bool hasIndex = false;
     };
     // Without sinks (not with none of them) it only encodes, as a first pass does. May throw.
-    AsfRun(const Plan& plan, std::optional<Sinks> sinks, std::function<bool()> isStopping);
+    AsfRun(const Plan& plan, std::optional<Sinks> sinks, std::atomic<REFERENCE_TIME>& position,
+           std::function<bool()> isStopping);
 
     // Null: the file has no such stream.
     Media::Track* Picture() const { return m_picture.get(); }
@@ -42,7 +43,6 @@ private:
     AsfPieces* m_pieces = nullptr; // belongs to m_io
     IoPtr m_io;
     Media::FileMuxer m_muxer;
-    std::atomic<REFERENCE_TIME> m_written{0};
     Media::TrackTarget m_target;
     Media::TrackPtr m_picture, m_sound;
 };

@@ -193,7 +193,7 @@ protected:
         const AsfRun::Plan plan = MakePlan();
         if (!plan.picture && !plan.sound && m_pass != 1)
             return VFW_E_NOT_CONNECTED;
-        m_run = std::make_unique<AsfRun>(plan, m_pass == 1 ? std::nullopt : std::optional(m_sinks),
+        m_run = std::make_unique<AsfRun>(plan, m_pass == 1 ? std::nullopt : std::optional(m_sinks), m_position,
                                          [this] { return IsStopping(); });
         return S_OK;
     }
@@ -243,8 +243,8 @@ protected:
             m_statistics.Remove();
     }
 
-    // Each unit moves the position, if only by a tick: whoever watches it takes a standstill for a hang, and one input
-    // may be seconds behind the other.
+    // Each unit moves the position, if only by a tick, and so does each that is written: whoever watches it takes a
+    // standstill for a hang, and one input may be seconds behind the other, or a picture stand for long.
     void OnProcessed(REFERENCE_TIME start) override
     {
         REFERENCE_TIME before = m_position;

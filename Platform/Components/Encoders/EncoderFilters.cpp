@@ -70,7 +70,7 @@ protected:
             hr = m_encoder.Open(ReadSettings(), result);
             if (FAILED(hr))
                 return hr;
-            m_chain = std::make_unique<Media::PictureChain>(steps, input.frameRate);
+            m_chain = std::make_unique<Media::PictureChain>(steps, input.frameRate, result);
             CStreamParameters parameters;
             Media::Check(avcodec_parameters_from_context(parameters.Get(), &m_encoder.Codec()));
             SetOutputParameters(*parameters);

@@ -25,7 +25,7 @@ HRESULT PictureEncoderFilter::Put(const AVFrame* frame, AVRational timeBase)
     FramePtr picture;
     HRESULT taken = S_OK;
     while (hr == S_OK && (taken = m_chain->Take(&picture)) == S_OK)
-        hr = OnPicture(std::move(picture), m_chain->TimeBase());
+        hr = IsStopping() ? S_FALSE : OnPicture(std::move(picture), m_chain->TimeBase());
     return FAILED(taken) ? taken : hr;
 }
 

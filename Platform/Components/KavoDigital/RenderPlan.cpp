@@ -273,6 +273,10 @@ PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const ch
     const HRESULT hr = Media::PictureChain::GetResult(plan.steps, source, &plan.result);
     if (FAILED(hr))
         AtlThrow(hr);
+    // HEVC encoders share out the bits by the number of pictures: all places of an uneven film get one.
+    if (FilmPace& pace = plan.result; row.codec == AV_CODEC_ID_HEVC && plan.encoder.bitrate && !pace.IsSlow() &&
+                                      pace.averageRate.num > 0 && av_cmp_q(pace.averageRate, pace.frameRate) < 0)
+        pace = {.frameRate = pace.frameRate, .longestStand = ToMediaTime(3, av_inv_q(pace.frameRate)) / 2};
     const Acceleration* const acceleration = FindAcceleration(GetText(m_set, AccelerationKey, nullptr));
     if (acceleration && !GetNumber(m_set, "avc.features.forceSoftware", "avcenc.0") &&
         CanAccelerate(*acceleration, row.name, plan.result.width, plan.result.height))

@@ -9,6 +9,7 @@
 #include "Support/ProcessState.h"
 
 #include <algorithm>
+#include <ctime>
 #include <memory>
 
 namespace
@@ -647,6 +648,23 @@ TEST(VideoTargets, TellTheFilmsRateAndShapeInBothHeaders)
 }
 
 // Between two passes there is a temporary file, whose disk may be another one than the target's.
+TEST(VideoTargets, EndAtOnceWhereTheyAreCancelledWithinAStill)
+{
+    const MediaFolder folder;
+    folder.Make("film.mp4", "-f lavfi -i testsrc2=s=1920x1080:d=0.2 -f lavfi -i sine=d=240");
+    for (const auto& [profile, target] :
+         {std::pair{KMT_PROFILETYPE_KAVODIGITAL_GENERIC, "a.mp4"}, {KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, "a.wmv"}})
+    {
+        Conversions conversions;
+        ASSERT_EQ(conversions.Add(folder.WidePath("film.mp4"), profile, folder.WidePath(target)), S_OK);
+        conversions.Start();
+        conversions.WaitForProgress();
+        const std::clock_t before = std::clock();
+        EXPECT_EQ(conversions.Cancel(), S_OK);
+        EXPECT_LT(std::clock() - before, 3 * CLOCKS_PER_SEC) << target;
+    }
+}
+
 TEST(VideoTargets, TellThatTemporaryFilesHaveNoRoom)
 {
     const MediaFolder folder;

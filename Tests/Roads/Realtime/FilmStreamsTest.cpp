@@ -6,6 +6,7 @@
 #include "RealtimeClient.h"
 
 #include <algorithm>
+#include <ctime>
 #include <regex>
 
 extern "C"
@@ -433,6 +434,18 @@ TEST_F(FilmStreams, SlowOnesKeepTheirTimeInOtherPrograms)
         const std::string stream = Stream(source, MakeProfile(AvcTs)),
                           again = folder.Make("again.mp4", "-i " + stream + " -c:v mpeg4");
         EXPECT_NEAR(std::stod(AskAbout(again, "format=duration")), std::strstr(pictures, "d=36") ? 36 : 30, 0.6);
+    }
+}
+
+// A picture that stands for minutes is many pictures, which nobody waits for.
+TEST_F(FilmStreams, SongsWithACoverBeginAtOnce)
+{
+    const std::string song = folder.Make("song.mp4", "-f lavfi -i testsrc2=s=1920x1080:d=0.04 -f lavfi -i sine=d=240");
+    for (const wchar_t* const name : {AvcTs, Flv})
+    {
+        const std::clock_t before = std::clock();
+        EXPECT_EQ(client.Start(song, name).Read(1000).size(), 1000u);
+        EXPECT_LT(std::clock() - before, 3 * CLOCKS_PER_SEC);
     }
 }
 
