@@ -648,6 +648,20 @@ TEST(VideoTargets, TellTheFilmsRateAndShapeInBothHeaders)
 }
 
 // Between two passes there is a temporary file, whose disk may be another one than the target's.
+TEST(VideoTargets, KeepTheBitrateOfHevcWherePicturesComeUnevenly)
+{
+    const MediaFolder folder;
+    folder.Make("lecture.mp4", "-f lavfi -i \"testsrc2=s=160x90:r=25:d=45,noise=alls=12:allf=t,"
+                               "select='lt(mod(t,20),5)'\" -fps_mode vfr -crf 18");
+    Conversions conversions;
+    ASSERT_EQ(conversions.Add(folder.WidePath("lecture.mp4"), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+                              folder.WidePath("hevc.mp4"),
+                              {{Video::Encoding, L"Encoding.Video.Hevc"}, {Video::Bitrate, 100000}}),
+              S_OK);
+    EXPECT_EQ(conversions.Run(), std::vector<std::string>{"Finished"});
+    EXPECT_NEAR(std::stod(AskAbout(folder.Path("hevc.mp4"), "format=bit_rate")), 100000, 30000);
+}
+
 TEST(VideoTargets, EndAtOnceWhereTheyAreCancelledWithinAStill)
 {
     const MediaFolder folder;
