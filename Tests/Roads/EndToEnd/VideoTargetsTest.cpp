@@ -647,7 +647,6 @@ TEST(VideoTargets, TellTheFilmsRateAndShapeInBothHeaders)
     }
 }
 
-// Between two passes there is a temporary file, whose disk may be another one than the target's.
 TEST(VideoTargets, KeepTheBitrateOfHevcWherePicturesComeUnevenly)
 {
     const MediaFolder folder;
@@ -679,6 +678,7 @@ TEST(VideoTargets, EndAtOnceWhereTheyAreCancelledWithinAStill)
     }
 }
 
+// Between two passes there is a temporary file, whose disk may be another one than the target's.
 TEST(VideoTargets, TellThatTemporaryFilesHaveNoRoom)
 {
     const MediaFolder folder;
