@@ -273,9 +273,12 @@ PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const ch
     const HRESULT hr = Media::PictureChain::GetResult(plan.steps, source, &plan.result);
     if (FAILED(hr))
         AtlThrow(hr);
-    // HEVC encoders share out the bits by the number of pictures: all places of an uneven film get one.
+    // HEVC encoders share out the bits by the number of pictures: all places of an uneven film get one. Those of phones
+    // and the like may say a higher rate, which no picture keeps.
+    constexpr AVRational HighestRate{60, 1};
     if (FilmPace& pace = plan.result; row.codec == AV_CODEC_ID_HEVC && plan.encoder.bitrate && !pace.IsSlow() &&
-                                      pace.averageRate.num > 0 && av_cmp_q(pace.averageRate, pace.frameRate) < 0)
+                                      pace.averageRate.num > 0 && av_cmp_q(pace.averageRate, pace.frameRate) < 0 &&
+                                      av_cmp_q(pace.frameRate, HighestRate) <= 0)
         pace = {.frameRate = pace.frameRate, .longestStand = ToMediaTime(3, av_inv_q(pace.frameRate)) / 2};
     const Acceleration* const acceleration = FindAcceleration(GetText(m_set, AccelerationKey, nullptr));
     if (acceleration && !GetNumber(m_set, "avc.features.forceSoftware", "avcenc.0") &&

@@ -267,7 +267,7 @@ HRESULT NetworkSource::Open(IStream** out)
         const bool isRead = file->TakesRanges() || size > FetchedFile::GetMostBytes();
         if (size > 0 && isRead && !file->IsCompressed())
             return CreateStorageStream(std::move(file), out);
-        if (file->IsRadio())
+        if (size <= 0 && file->IsRadio())
             return E_NOTIMPL;
         file.reset(); // some servers answer one after the other
         const auto fetched = std::make_shared<FetchedFile>(m_address);
