@@ -96,8 +96,6 @@ void CutPadding(const AVStream& stream, AVPacket& packet)
 
 void PacketReader::Open()
 {
-    m_places.clear();
-    m_sources.clear();
     m_start = 0;
     m_startBase = MediaTimeBase;
     bool found = false;
@@ -141,17 +139,13 @@ HRESULT PacketReader::ReadFile(AVPacket* packet)
     }
     if (hr != S_OK)
         return hr;
-    // At the end the library also gives the last packets of streams that a broadcast has left.
-    const int place = GetPlace(packet->stream_index);
-    int& source = m_sources.try_emplace(place, packet->stream_index).first->second;
-    if (source != packet->stream_index && m_input->pb->eof_reached)
+    if (const std::optional<int> place = m_findPlace(packet->stream_index))
     {
-        av_packet_unref(packet);
-        return ReadFile(packet);
+        packet->stream_index = *place;
+        return S_OK;
     }
-    source = packet->stream_index;
-    packet->stream_index = place;
-    return S_OK;
+    av_packet_unref(packet);
+    return ReadFile(packet);
 }
 
 void PacketReader::Restart(REFERENCE_TIME position)

@@ -6,7 +6,7 @@
 
 #include <deque>
 #include <functional>
-#include <map>
+#include <optional>
 
 namespace Media
 {
@@ -19,8 +19,11 @@ class PacketReader
 {
 public:
     // isRead: whether somebody wants the packets of a stream; also asked about streams that appear on the way.
-    PacketReader(Input& input, std::function<bool(unsigned stream)> isRead)
-        : m_input(input), m_isRead(std::move(isRead))
+    // findPlace: the stream to which the next packet of one belongs; none: it is left out.
+    PacketReader(
+        Input& input, std::function<bool(unsigned stream)> isRead,
+        std::function<std::optional<int>(int stream)> findPlace = [](int stream) { return stream; })
+        : m_input(input), m_isRead(std::move(isRead)), m_findPlace(std::move(findPlace))
     {
     }
 
@@ -32,10 +35,6 @@ public:
     // S_FALSE: the end. An empty packet tells that nothing of its stream comes before its time, one without a time that
     // nothing comes any more. There may still be some of streams that nobody wants.
     HRESULT Read(PacketPtr* packet) { return m_streamsInStep.Read(*m_input.Context(), packet); }
-
-    // What a new stream has belongs to an earlier one, which has ended there. For isRead to call.
-    void Append(int newStream, int stream) { m_places[newStream] = stream; }
-    int GetPlace(int stream) const { return m_places.contains(stream) ? m_places.at(stream) : stream; }
 
     int64_t ToFileTime(REFERENCE_TIME time, AVRational timeBase) const; // as the file counts
 
@@ -62,9 +61,8 @@ private:
 
     Input& m_input;
     const std::function<bool(unsigned stream)> m_isRead;
+    const std::function<std::optional<int>(int stream)> m_findPlace;
     unsigned m_askedStreams = 0;                                                   // so many have been asked about
-    std::map<int, int> m_places;                                                   // of appended streams
-    std::map<int, int> m_sources;                                                  // which stream a place had last
     SteadyPackets m_steady{[this](AVPacket* packet) { return ReadFile(packet); }}; // in recordings
     int64_t m_start = 0; // of the earliest picture or sound, to the tick
     AVRational m_startBase = MediaTimeBase;

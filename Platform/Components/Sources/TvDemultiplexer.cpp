@@ -217,19 +217,26 @@ private:
     }
 
     bool IsRead(const AVStream& stream) const { return &stream == m_video || &stream == m_audio; }
-    // Regional programmes move to new streams. One of another codec can't go on with the old one.
-    void AppendIfMoved(const AVStream& stream)
+    // Regional programmes move to other streams, though their own may go on for somebody else. One of another codec
+    // can't take a place.
+    std::optional<int> FindPlace(int index) const
     {
         const std::span<const unsigned> shown(m_programme ? m_programme->stream_index : nullptr,
                                               m_programme ? m_programme->nb_stream_indexes : 0);
-        for (const AVStream* const old : {m_video, m_audio})
+        for (const AVStream* const own : {m_video, m_audio})
         {
-            const auto isOld = [&](unsigned i) { return m_packets.GetPlace(static_cast<int>(i)) == old->index; };
-            if (stream.codecpar->codec_type == old->codecpar->codec_type &&
-                stream.codecpar->codec_tag == old->codecpar->codec_tag && std::ranges::none_of(shown, isOld) &&
-                std::ranges::find(shown, static_cast<unsigned>(stream.index)) != shown.end())
-                m_packets.Append(stream.index, old->index);
+            const auto isOwn = [&](unsigned i) { return m_input->streams[i] == own; };
+            const auto isLike = [&](unsigned i) {
+                const AVCodecParameters &other = *m_input->streams[i]->codecpar, &wanted = *own->codecpar;
+                return other.codec_type == wanted.codec_type && other.codec_tag == wanted.codec_tag;
+            };
+            const auto now = std::ranges::any_of(shown, isOwn) ? shown.end() : std::ranges::find_if(shown, isLike);
+            if (now != shown.end() && std::cmp_equal(index, *now))
+                return own->index;
+            if (now != shown.end() && index == own->index)
+                return std::nullopt;
         }
+        return index;
     }
     HRESULT TakePacket(PacketPtr* packet)
     {
@@ -261,10 +268,8 @@ private:
     LONG m_videoId = KMTvFirstStream, m_audioId = KMTvFirstStream;
     std::optional<Broadcast> m_broadcast;
     Input m_input;
-    PacketReader m_packets{m_input, [this](unsigned index) {
-                               AppendIfMoved(*m_input->streams[index]);
-                               return IsRead(*m_input->streams[index]);
-                           }};
+    PacketReader m_packets{m_input, [this](unsigned stream) { return IsRead(*m_input->streams[stream]); },
+                           [this](int stream) { return FindPlace(stream); }};
     AVStream *m_video = nullptr, *m_audio = nullptr; // both count at 90 kHz
     const AVProgram* m_programme = nullptr;          // theirs; program streams have none
     std::optional<int64_t> m_origin;
