@@ -144,14 +144,18 @@ void SetStructure(AVCodecContext& context, Dictionary& options, const CodecRow& 
         context.flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
 }
 
-void SetBitrate(AVCodecContext& context, const PictureEncoderSettings& settings)
+// isNumbered, isUneven: with such films and a constant bitrate, the encoder would lose the bits of empty places.
+void SetBitrate(AVCodecContext& context, const PictureEncoderSettings& settings, bool isNumbered, bool isUneven)
 {
+    const int second = static_cast<int>(std::min<int64_t>(settings.bitrate, INT_MAX));
     context.bit_rate = settings.bitrate;
-    if (settings.isConstant)
+    if (settings.isConstant && !(isNumbered && isUneven))
     {
         context.rc_max_rate = settings.bitrate;
-        context.rc_buffer_size = static_cast<int>(std::min<int64_t>(settings.bitrate, INT_MAX));
+        context.rc_buffer_size = second;
     }
+    else if (isNumbered) // the library lets a short film have the bits of seconds more
+        context.bit_rate_tolerance = std::min(context.bit_rate_tolerance, second);
 }
 // rateFactor: the encoder's option for it, or null.
 void SetQuality(AVCodecContext& context, Dictionary& options, double quality, const char* rateFactor)
@@ -350,7 +354,6 @@ void PictureEncoder::Close()
     m_statistics.reset();
     m_last = AV_NOPTS_VALUE;
     m_lastDts = INT64_MIN;
-    m_count = 0;
     m_times.clear();
     m_lengths.clear();
 }
@@ -371,12 +374,13 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
         Dictionary options;
         SetFormat(*context, format);
         const AVRational rate = context->framerate;
-        if (format.averageRate.num > 0) // many share out the bits by the number of pictures
+        const bool isUneven = format.averageRate.num > 0;
+        m_isNumbered = !row->words;
+        if (isUneven && !m_isNumbered) // these share out the bits by the number of pictures
             context->framerate = format.averageRate;
         if (av_cmp_q(context->framerate, FewestPictures) < 0)
             context->framerate = FewestPictures;
         m_timeBase = context->time_base = GetTimeBase(format.frameRate, settings.hasFixedRate);
-        m_isNumbered = !row->words;
         if (m_isNumbered) // MPEG-4 takes no larger numbers
             av_reduce(&context->time_base.num, &context->time_base.den, context->framerate.den, context->framerate.num,
                       UINT16_MAX);
@@ -385,7 +389,7 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
         if (format.IsSlow())
             context->max_b_frames = 0; // players would wait for the slides behind
         if (settings.bitrate > 0)
-            SetBitrate(*context, settings);
+            SetBitrate(*context, settings, m_isNumbered, isUneven);
         else
             SetQuality(*context, options, row->qualities[std::clamp(settings.quality, 1, 6) - 1],
                        isUsual ? row->rateFactor : nullptr);
@@ -452,8 +456,11 @@ HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
             m_lengths[m_last] = length > 0 ? length : m_duration;
             if (m_isNumbered)
             {
-                m_times.push_back(picture->pts);
-                picture->pts = m_count++;
+                if (m_times.empty())
+                    m_first = m_last;
+                const int64_t place = av_rescale_q(m_last - m_first, m_timeBase, m_codec->time_base);
+                picture->pts = m_times.empty() ? place : std::max(place, m_times.rbegin()->first + 1);
+                m_times[picture->pts] = m_last;
             }
             if (IsKeyDue(m_last))
                 picture->pict_type = AV_PICTURE_TYPE_I;
@@ -469,9 +476,8 @@ HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
 
 int64_t PictureEncoder::GetNumberedTime(int64_t number) const
 {
-    const int64_t oldest = m_count - static_cast<int64_t>(m_times.size());
-    return number < oldest ? m_times.front() - (oldest - number) * m_duration
-                           : m_times[static_cast<size_t>(std::min(number, m_count - 1) - oldest)];
+    const auto next = m_times.upper_bound(number);
+    return next == m_times.begin() ? next->second - (next->first - number) * m_duration : std::prev(next)->second;
 }
 
 HRESULT PictureEncoder::Receive(PacketPtr* packet)
@@ -491,11 +497,10 @@ HRESULT PictureEncoder::Receive(PacketPtr* packet)
     if (m_isNumbered)
     {
         // Packets come in the order of their dts: what is older isn't asked for any more.
-        const int64_t oldest = std::max(received->dts, m_count - static_cast<int64_t>(m_times.size()));
+        const int64_t oldest = std::min(received->dts, m_times.rbegin()->first);
         received->pts = GetNumberedTime(received->pts);
         received->dts = GetNumberedTime(received->dts);
-        while (m_times.size() > 1 && m_count - static_cast<int64_t>(m_times.size()) < oldest)
-            m_times.pop_front();
+        m_times.erase(m_times.begin(), m_times.lower_bound(oldest));
     }
     // Pictures are sent before they are shown, by seconds where the first ones stand. In some containers the whole film
     // would begin that much later.

@@ -75,10 +75,11 @@ private:
     int64_t m_lastDts = INT64_MIN;   // of the latest packet
     int64_t m_duration = 0;          // of one picture
     int64_t m_keySpacing = 0, m_lastKey = 0;
-    // Some codecs reckon with one picture a tick: they get numbers, and their packets get the times back.
+    // Some codecs reckon with one picture a tick: they get the numbers of places in an even film, by which they share
+    // out the bits, and their packets get the times back.
     bool m_isNumbered = false;
-    int64_t m_count = 0;
-    std::deque<int64_t> m_times;                        // of the latest numbers
+    int64_t m_first = 0;                                // time of place 0
+    std::map<int64_t, int64_t> m_times;                 // of the latest numbers
     std::map<int64_t, int64_t> m_lengths;               // of the pictures inside the encoder, by their times
     std::unique_ptr<class PassStatistics> m_statistics; // null: one pass, or the encoder has its own
 };

@@ -121,12 +121,15 @@ std::string DescribeQuality(DWORD quality)
 std::string DescribeRate(const PictureStream& stream, const Media::PictureFormat& format)
 {
     const double rate = av_q2d(format.frameRate);
-    std::string words = "bt=" + std::to_string(std::min<int64_t>(stream.bitrate * int64_t{2}, INT_MAX));
+    // The encoder reckons with a picture in each place of the film: so many for one that is there.
+    const double places = format.averageRate.num > 0 ? std::max(1.0, rate / av_q2d(format.averageRate)) : 1;
+    std::string words =
+        "bt=" + std::to_string(std::min<int64_t>(stream.bitrate * int64_t{places > 1 ? 1 : 2}, INT_MAX));
     if (stream.peakBitrate)
     {
-        const DWORD peak = std::max(stream.peakBitrate, stream.bitrate);
+        const double peak = std::min<double>(std::max(stream.peakBitrate, stream.bitrate) * places, INT_MAX);
         const double seconds = std::max(stream.window / 1000.0, 2 / rate); // the encoder wants room for a picture
-        words += ":maxrate=" + std::to_string(peak) +
+        words += ":maxrate=" + std::to_string(std::lround(peak)) +
                  ":bufsize=" + std::to_string(std::lround(std::min<double>(peak * seconds, INT_MAX)));
     }
     // The coarsest quantiser may not be enough: it takes time to find out what else can be left out.
