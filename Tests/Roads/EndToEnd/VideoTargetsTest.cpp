@@ -647,18 +647,30 @@ TEST(VideoTargets, TellTheFilmsRateAndShapeInBothHeaders)
     }
 }
 
-TEST(VideoTargets, KeepTheBitrateOfHevcWherePicturesComeUnevenly)
+TEST(VideoTargets, KeepTheirBitrateWherePicturesComeUnevenly)
 {
     const MediaFolder folder;
     folder.Make("lecture.mp4", "-f lavfi -i \"testsrc2=s=160x90:r=25:d=45,noise=alls=12:allf=t,"
                                "select='lt(mod(t,20),5)'\" -fps_mode vfr -crf 18");
+    const struct
+    {
+        const wchar_t* type;
+        const char* target;
+        Settings settings;
+    } cases[] = {
+        {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, "hevc.mp4", {{Video::Encoding, L"Encoding.Video.Hevc"}}},
+        {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, "mpeg4.mp4", {{Video::Encoding, L"Encoding.Video.Mpeg4"}}},
+        {KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, "a.wmv", {}},
+    };
     Conversions conversions;
-    ASSERT_EQ(conversions.Add(folder.WidePath("lecture.mp4"), KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
-                              folder.WidePath("hevc.mp4"),
-                              {{Video::Encoding, L"Encoding.Video.Hevc"}, {Video::Bitrate, 100000}}),
-              S_OK);
-    EXPECT_EQ(conversions.Run(), std::vector<std::string>{"Finished"});
-    EXPECT_NEAR(std::stod(AskAbout(folder.Path("hevc.mp4"), "format=bit_rate")), 100000, 30000);
+    for (auto [type, target, settings] : cases)
+    {
+        settings.push_back({Video::Bitrate, 100000});
+        ASSERT_EQ(conversions.Add(folder.WidePath("lecture.mp4"), type, folder.WidePath(target), settings), S_OK);
+    }
+    EXPECT_EQ(conversions.Run(), std::vector<std::string>(std::size(cases), "Finished"));
+    for (const auto& row : cases)
+        EXPECT_NEAR(std::stod(AskAbout(folder.Path(row.target), "format=bit_rate")), 100000, 30000) << row.target;
 }
 
 TEST(VideoTargets, EndAtOnceWhereTheyAreCancelledWithinAStill)

@@ -191,6 +191,35 @@ TEST_F(LiveTv, FollowsPicturesAndSoundToOtherStreamsAndBack)
     }
 }
 
+TEST_F(LiveTv, LeavesStreamsThatGoOnForOthers)
+{
+    constexpr size_t PacketSize = 188;
+    const std::string others = MakeBroadcast("-f mpegts -output_ts_offset 4"),
+                      own = MakeBroadcast("-f mpegts -mpegts_start_pid 0x200 -tables_version 1 -output_ts_offset 4.4",
+                                          3.6);
+    channel->bytes = MakeBroadcast("-f mpegts");
+    for (size_t i = 0, sent = 0; i < others.size(); i += PacketSize)
+    {
+        const size_t due = own.size() * (i + PacketSize) / others.size() / PacketSize * PacketSize;
+        channel->bytes += own.substr(sent, due - sent);
+        sent = due;
+        if ((others[i + 1] & 0x1F) == 1) // pictures and sound
+            channel->bytes += others.substr(i, PacketSize);
+    }
+    channel->bytes += MakeBroadcast("-f mpegts -tables_version 2 -output_ts_offset 8");
+    channel->end = S_OK;
+    const Film film(Start(Mpeg2Ts, channel).Save(folder.Path("stream")));
+    const std::vector<double> flashes = film.Flashes(), beeps = film.beeps.begin()->second;
+    const std::vector<double> expected{0, 0.8, 1.6, 2.4, 4.4, 5.2, 6, 8, 8.8, 9.6, 10.4};
+    ASSERT_EQ(flashes.size(), expected.size());
+    ASSERT_EQ(beeps.size(), expected.size());
+    for (size_t i = 0; i < expected.size(); ++i)
+    {
+        EXPECT_NEAR(flashes[i] - flashes[0], expected[i], 0.05);
+        EXPECT_NEAR(beeps[i], flashes[i], 0.05);
+    }
+}
+
 TEST_F(LiveTv, ASilentOneHoldsUpNoRelease)
 {
     channel->bytes = MakeBroadcast("-f mpegts");

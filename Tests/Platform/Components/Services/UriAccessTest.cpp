@@ -282,6 +282,7 @@ TEST(UriAccess, FetchesFilesThatComeOnlyWholeOrWhoseSizeNobodyTells)
         {chunked + "9\r\nt", {}},
         {chunked, {}},                                               // breaks off between two pieces
         {"HTTP/1.0 200 OK\r\nicy-name: a station\r\n\r\nstart", {}}, // whose programme never ends
+        {"HTTP/1.0 200 OK\r\nicy-name: a podcast\r\nContent-Length: 5\r\n\r\nstart", "start"},
     };
     for (const auto& [answer, file] : cases)
     {
