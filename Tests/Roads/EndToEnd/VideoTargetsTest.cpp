@@ -650,7 +650,7 @@ TEST(VideoTargets, TellTheFilmsRateAndShapeInBothHeaders)
 TEST(VideoTargets, KeepTheirBitrateWherePicturesComeUnevenly)
 {
     const MediaFolder folder;
-    folder.Make("lecture.mp4", "-f lavfi -i \"testsrc2=s=160x90:r=25:d=45,noise=alls=12:allf=t,"
+    folder.Make("lecture.mp4", "-f lavfi -i \"testsrc2=s=320x180:r=25:d=45,noise=alls=25:allf=t,"
                                "select='lt(mod(t,20),5)'\" -fps_mode vfr -crf 18");
     const struct
     {
@@ -658,19 +658,28 @@ TEST(VideoTargets, KeepTheirBitrateWherePicturesComeUnevenly)
         const char* target;
         Settings settings;
     } cases[] = {
-        {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, "hevc.mp4", {{Video::Encoding, L"Encoding.Video.Hevc"}}},
-        {KMT_PROFILETYPE_KAVODIGITAL_GENERIC, "mpeg4.mp4", {{Video::Encoding, L"Encoding.Video.Mpeg4"}}},
+        {KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+         "hevc.mp4",
+         {{Video::Encoding, L"Encoding.Video.Hevc"},
+          {Video::BitrateMode, KMTBitrateMode::Average},
+          {Video::FrameRate, 0.0},
+          {KMTGeneralProperty::EncodingPass, 2}}},
+        {KMT_PROFILETYPE_KAVODIGITAL_GENERIC,
+         "mpeg4.mp4",
+         {{Video::Encoding, L"Encoding.Video.Mpeg4"},
+          {Video::BitrateMode, KMTBitrateMode::Average},
+          {Video::FrameRate, 0.0}}},
         {KMT_PROFILETYPE_WINDOWSMEDIA_GENERIC, "a.wmv", {}},
     };
     Conversions conversions;
     for (auto [type, target, settings] : cases)
     {
-        settings.push_back({Video::Bitrate, 100000});
+        settings.push_back({Video::Bitrate, 300000});
         ASSERT_EQ(conversions.Add(folder.WidePath("lecture.mp4"), type, folder.WidePath(target), settings), S_OK);
     }
     EXPECT_EQ(conversions.Run(), std::vector<std::string>(std::size(cases), "Finished"));
     for (const auto& row : cases)
-        EXPECT_NEAR(std::stod(AskAbout(folder.Path(row.target), "format=bit_rate")), 100000, 30000) << row.target;
+        EXPECT_NEAR(std::stod(AskAbout(folder.Path(row.target), "format=bit_rate")), 300000, 75000) << row.target;
 }
 
 TEST(VideoTargets, EndAtOnceWhereTheyAreCancelledWithinAStill)
