@@ -144,18 +144,22 @@ void SetStructure(AVCodecContext& context, Dictionary& options, const CodecRow& 
         context.flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
 }
 
-// isNumbered, isUneven: with such films and a constant bitrate, the encoder would lose the bits of empty places.
+// isNumbered: the encoder reckons with a picture in each place of the film.
 void SetBitrate(AVCodecContext& context, const PictureEncoderSettings& settings, bool isNumbered, bool isUneven)
 {
-    const int second = static_cast<int>(std::min<int64_t>(settings.bitrate, INT_MAX));
+    const auto limit = [&](int seconds) {
+        return static_cast<int>(std::min<int64_t>(seconds * settings.bitrate, INT_MAX));
+    };
     context.bit_rate = settings.bitrate;
-    if (settings.isConstant && !(isNumbered && isUneven))
+    if (isNumbered && isUneven) // a limit would take the bits of empty places away
+        context.bit_rate_tolerance = limit(1);
+    else if (settings.isConstant)
     {
         context.rc_max_rate = settings.bitrate;
-        context.rc_buffer_size = second;
+        context.rc_buffer_size = limit(1);
     }
-    else if (isNumbered) // the library lets a short film have the bits of seconds more
-        context.bit_rate_tolerance = std::min(context.bit_rate_tolerance, second);
+    else if (isNumbered && !settings.pass) // else a short film gets several times as much
+        context.rc_max_rate = context.rc_buffer_size = limit(2);
 }
 // rateFactor: the encoder's option for it, or null.
 void SetQuality(AVCodecContext& context, Dictionary& options, double quality, const char* rateFactor)

@@ -218,7 +218,7 @@ private:
 
     bool IsRead(const AVStream& stream) const { return &stream == m_video || &stream == m_audio; }
     // Regional programmes move to other streams, though their own may go on for somebody else. One of another codec
-    // can't take a place.
+    // can't take a place, nor one that was there from the start: those aren't read.
     std::optional<int> FindPlace(int index) const
     {
         const std::span<const unsigned> shown(m_programme ? m_programme->stream_index : nullptr,
@@ -228,7 +228,8 @@ private:
             const auto isOwn = [&](unsigned i) { return m_input->streams[i] == own; };
             const auto isLike = [&](unsigned i) {
                 const AVCodecParameters &other = *m_input->streams[i]->codecpar, &wanted = *own->codecpar;
-                return other.codec_type == wanted.codec_type && other.codec_tag == wanted.codec_tag;
+                return m_input->streams[i]->discard != AVDISCARD_ALL && other.codec_type == wanted.codec_type &&
+                       other.codec_tag == wanted.codec_tag;
             };
             const auto now = std::ranges::any_of(shown, isOwn) ? shown.end() : std::ranges::find_if(shown, isLike);
             if (now != shown.end() && std::cmp_equal(index, *now))
