@@ -218,7 +218,7 @@ private:
 
     bool IsRead(const AVStream& stream) const { return &stream == m_video || &stream == m_audio; }
     // Regional programmes move to other streams, though their own may go on for somebody else. One of another codec
-    // can't take a place, nor one that was there from the start: those aren't read.
+    // can't take a place, nor one that was there from the start, for it isn't read, or that nobody sends yet.
     std::optional<int> FindPlace(int index) const
     {
         const std::span<const unsigned> shown(m_programme ? m_programme->stream_index : nullptr,
@@ -227,9 +227,10 @@ private:
         {
             const auto isOwn = [&](unsigned i) { return m_input->streams[i] == own; };
             const auto isLike = [&](unsigned i) {
-                const AVCodecParameters &other = *m_input->streams[i]->codecpar, &wanted = *own->codecpar;
-                return m_input->streams[i]->discard != AVDISCARD_ALL && other.codec_type == wanted.codec_type &&
-                       other.codec_tag == wanted.codec_tag;
+                const AVStream& other = *m_input->streams[i];
+                const bool comes = other.discard != AVDISCARD_ALL && other.start_time != AV_NOPTS_VALUE;
+                return comes && other.codecpar->codec_type == own->codecpar->codec_type &&
+                       other.codecpar->codec_tag == own->codecpar->codec_tag;
             };
             const auto now = std::ranges::any_of(shown, isOwn) ? shown.end() : std::ranges::find_if(shown, isLike);
             if (now != shown.end() && std::cmp_equal(index, *now))

@@ -191,32 +191,40 @@ TEST_F(LiveTv, FollowsPicturesAndSoundToOtherStreamsAndBack)
     }
 }
 
-TEST_F(LiveTv, LeavesStreamsThatGoOnForOthers)
+// Tables may also name streams that never come.
+TEST_F(LiveTv, LeavesStreamsThatGoOnForOthersOnceItsOwnCome)
 {
     constexpr size_t PacketSize = 188;
-    const std::string others = MakeBroadcast("-f mpegts -output_ts_offset 4"),
+    const auto isTable = [](const std::string& packet) { return (packet[1] & 0x0F) == 0; };
+    const std::string first = MakeBroadcast("-f mpegts"), others = MakeBroadcast("-f mpegts -output_ts_offset 4"),
                       own = MakeBroadcast("-f mpegts -mpegts_start_pid 0x200 -tables_version 1 -output_ts_offset 4.4",
-                                          3.6);
-    channel->bytes = MakeBroadcast("-f mpegts");
-    for (size_t i = 0, sent = 0; i < others.size(); i += PacketSize)
+                                          3.6),
+                      last = MakeBroadcast("-f mpegts -tables_version 2 -output_ts_offset 8");
+    for (const auto& [comes, expected] :
+         {std::pair<bool, std::vector<double>>{true, {0, 0.8, 1.6, 2.4, 4.4, 5.2, 6, 8, 8.8, 9.6, 10.4}},
+          {false, {0, 0.8, 1.6, 2.4, 4, 4.8, 5.6, 6.4, 8, 8.8, 9.6, 10.4}}})
     {
-        const size_t due = own.size() * (i + PacketSize) / others.size() / PacketSize * PacketSize;
-        channel->bytes += own.substr(sent, due - sent);
-        sent = due;
-        if ((others[i + 1] & 0x1F) == 1) // pictures and sound
-            channel->bytes += others.substr(i, PacketSize);
-    }
-    channel->bytes += MakeBroadcast("-f mpegts -tables_version 2 -output_ts_offset 8");
-    channel->end = S_OK;
-    const Film film(Start(Mpeg2Ts, channel).Save(folder.Path("stream")));
-    const std::vector<double> flashes = film.Flashes(), beeps = film.beeps.begin()->second;
-    const std::vector<double> expected{0, 0.8, 1.6, 2.4, 4.4, 5.2, 6, 8, 8.8, 9.6, 10.4};
-    ASSERT_EQ(flashes.size(), expected.size());
-    ASSERT_EQ(beeps.size(), expected.size());
-    for (size_t i = 0; i < expected.size(); ++i)
-    {
-        EXPECT_NEAR(flashes[i] - flashes[0], expected[i], 0.05);
-        EXPECT_NEAR(beeps[i], flashes[i], 0.05);
+        const auto live = Make<Channel>();
+        live->bytes = first;
+        for (size_t i = 0, sent = 0; i < others.size(); i += PacketSize)
+        {
+            for (; sent * others.size() < own.size() * (i + PacketSize) && sent < own.size(); sent += PacketSize)
+                if (const std::string packet = own.substr(sent, PacketSize); comes || isTable(packet))
+                    live->bytes += packet;
+            if (const std::string packet = others.substr(i, PacketSize); !isTable(packet))
+                live->bytes += packet;
+        }
+        live->bytes += last;
+        live->end = S_OK;
+        const Film film(Start(Mpeg2Ts, live).Save(folder.Path("stream")));
+        const std::vector<double> flashes = film.Flashes(), beeps = film.beeps.begin()->second;
+        ASSERT_EQ(flashes.size(), expected.size());
+        ASSERT_EQ(beeps.size(), expected.size());
+        for (size_t i = 0; i < expected.size(); ++i)
+        {
+            EXPECT_NEAR(flashes[i] - flashes[0], expected[i], 0.05);
+            EXPECT_NEAR(beeps[i], flashes[i], 0.05);
+        }
     }
 }
 
