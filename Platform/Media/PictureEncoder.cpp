@@ -378,9 +378,9 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
         Dictionary options;
         SetFormat(*context, format);
         const AVRational rate = context->framerate;
-        const bool isUneven = format.averageRate.num > 0;
+        m_isUneven = format.averageRate.num > 0;
         m_isNumbered = !row->words;
-        if (isUneven && !m_isNumbered) // these share out the bits by the number of pictures
+        if (m_isUneven && !m_isNumbered) // these share out the bits by the number of pictures
             context->framerate = format.averageRate;
         if (av_cmp_q(context->framerate, FewestPictures) < 0)
             context->framerate = FewestPictures;
@@ -393,7 +393,7 @@ HRESULT PictureEncoder::Open(const PictureEncoderSettings& settings, const Pictu
         if (format.IsSlow())
             context->max_b_frames = 0; // players would wait for the slides behind
         if (settings.bitrate > 0)
-            SetBitrate(*context, settings, m_isNumbered, isUneven);
+            SetBitrate(*context, settings, m_isNumbered, m_isUneven);
         else
             SetQuality(*context, options, row->qualities[std::clamp(settings.quality, 1, 6) - 1],
                        isUsual ? row->rateFactor : nullptr);
@@ -462,8 +462,8 @@ HRESULT PictureEncoder::Put(const AVFrame* frame, AVRational timeBase)
             {
                 if (m_times.empty())
                     m_first = m_last;
-                const int64_t place = av_rescale_q(m_last - m_first, m_timeBase, m_codec->time_base);
-                picture->pts = m_times.empty() ? place : std::max(place, m_times.rbegin()->first + 1);
+                const int64_t place = m_isUneven ? av_rescale_q(m_last - m_first, m_timeBase, m_codec->time_base) : 0;
+                picture->pts = m_times.empty() ? 0 : std::max(place, m_times.rbegin()->first + 1);
                 m_times[picture->pts] = m_last;
             }
             if (IsKeyDue(m_last))

@@ -75,9 +75,9 @@ private:
     int64_t m_lastDts = INT64_MIN;   // of the latest packet
     int64_t m_duration = 0;          // of one picture
     int64_t m_keySpacing = 0, m_lastKey = 0;
-    // Some codecs reckon with one picture a tick: they get the numbers of places in an even film, by which they share
-    // out the bits, and their packets get the times back.
-    bool m_isNumbered = false;
+    // Some codecs reckon with one picture a tick: they get numbers, and their packets get the times back. Where
+    // pictures come unevenly, these are the places in an even film, by which the bits are shared out.
+    bool m_isNumbered = false, m_isUneven = false;
     int64_t m_first = 0;                                // time of place 0
     std::map<int64_t, int64_t> m_times;                 // of the latest numbers
     std::map<int64_t, int64_t> m_lengths;               // of the pictures inside the encoder, by their times
