@@ -15,7 +15,7 @@ protected:
     // What it prints, and its status. Names are those of the folder.
     std::string Run(const std::string& arguments, const std::string& environment = "")
     {
-        return RunTool("(cd '" + folder.Path("") + "'; " + environment + " '" + Program() + "' " + arguments +
+        return RunTool("(cd '" + folder.Path("") + "'; LC_ALL=C " + environment + " '" + Program() + "' " + arguments +
                        "; echo status $?)");
     }
     static std::string Program()

@@ -440,12 +440,17 @@ TEST_F(FilmStreams, SlowOnesKeepTheirTimeInOtherPrograms)
 // A picture that stands for minutes is many pictures, which nobody waits for.
 TEST_F(FilmStreams, SongsWithACoverBeginAtOnce)
 {
-    const std::string song = folder.Make("song.mp4", "-f lavfi -i testsrc2=s=1920x1080:d=0.04 -f lavfi -i sine=d=240");
+    const std::string picture = "-f lavfi -i testsrc2=s=1920x1080:d=0.04 -f lavfi -i sine=d=",
+                      brief = folder.Make("brief.mp4", picture + "4"), song = folder.Make("song.mp4", picture + "240");
     for (const wchar_t* const name : {AvcTs, Flv})
     {
-        const std::clock_t before = std::clock();
-        EXPECT_EQ(client.Start(song, name).Read(1000).size(), 1000u);
-        EXPECT_LT(std::clock() - before, 3 * CLOCKS_PER_SEC);
+        const auto begin = [&](const std::string& source) {
+            const std::clock_t before = std::clock();
+            EXPECT_EQ(client.Start(source, name).Read(1000).size(), 1000u);
+            return std::clock() - before;
+        };
+        const std::clock_t usual = begin(brief);
+        EXPECT_LT(begin(song), 3 * usual);
     }
 }
 

@@ -158,7 +158,7 @@ TEST(DvdCopy, ThatIsShrunkPlaysAsTheSource)
         EXPECT_EQ(Wander(copy), Wander(source));
         EXPECT_EQ(DvdAddresses(copy).GetText(), DvdAddresses(source).GetText());
         const auto list = [](const fs::path& disc) {
-            return RunTool("lsdvd -acsv " + disc.native() + " | grep -E 'Title:|Chapter:'");
+            return RunTool("lsdvd -acsv '" + disc.native() + "' | grep -E 'Title:|Chapter:'");
         };
         EXPECT_NE(list(source), "");
         EXPECT_EQ(list(copy), list(source));
@@ -341,7 +341,7 @@ TEST(DvdCopy, NeverTouchesADisc)
         client.SetTargetFolder(target);
         EXPECT_EQ(client.Run(), Results{"Failed 10"});
     }
-    EXPECT_EQ(RunTool("diff -r -x inner " + source.Path().native() + " " + Disc("ntsc").native()), "");
+    EXPECT_EQ(RunTool("diff -r -x inner " + source.Path().native() + " '" + Disc("ntsc").native() + "'"), "");
 }
 
 TEST(DvdCopy, PausesAndLeavesNothingAfterACancelOrAFullDisk)

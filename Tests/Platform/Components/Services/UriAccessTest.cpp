@@ -166,6 +166,7 @@ public:
     explicit SimpleServer(std::function<std::string(const std::string& request)> makeAnswer)
         : m_makeAnswer(std::move(makeAnswer))
     {
+        unsetenv("http_proxy"); // which doesn't reach this machine
         sockaddr_in address{};
         address.sin_family = AF_INET;
         address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
