@@ -345,8 +345,8 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"half.wma b.flac", " s of 4.0 s", 0},
         {"half.avi b.mkv", " s of 4.0 s", 0},
         {"half.mp4 b.mkv", " s, where it was cut off", 0},
-        {"dvb.mkv b.mp4", "dvb.mkv: subtitles left out: DVB_SUBTITLE", 0},
-        {"sizeless.mkv b.mkv", "sizeless.mkv: subtitles left out: VOBSUB", 0},
+        {"dvb.mkv b.mp4", "dvb.mkv: left out: subtitles (DVB_SUBTITLE)", 0},
+        {"sizeless.mkv b.mkv", "sizeless.mkv: left out: subtitles (VOBSUB)", 0},
         {"--set KMT.VideoProperty.Height=4000 a.mp4 b.mp4",
          "Height=4000: not possible in the picture's shape; allowed are 0 to 3072"},
         {"half.mkv b.mp4", "half.mkv: ends at ", 0},
@@ -384,7 +384,7 @@ TEST_F(CommandLine, SaysWhatIsWrong)
     folder.Write("long.srt", "1\n00:00:00,500 --> 00:00:05,000\ntext\n");
     folder.Make("long.mkv", "-f lavfi -i testsrc2=s=64x48:d=2 -f lavfi -i sine=d=1 -i '" + folder.Path("long.srt") +
                                 "' -output_ts_offset 2");
-    EXPECT_EQ(Run("long.mkv long.avi"), std::string("long.mkv: subtitles left out: text\n") + Success);
+    EXPECT_EQ(Run("long.mkv long.avi"), std::string("long.mkv: left out: subtitles (text)\n") + Success);
     for (const char* const target : {"long.mp4", "long.wav"})
         EXPECT_EQ(Run(std::string("long.mkv ") + target), Success) << target;
 }
