@@ -288,6 +288,9 @@ TEST_F(CommandLine, SaysWhatIsWrong)
     folder.Make("disc.wav", "-f lavfi -i sine=d=1");
     std::fstream(folder.Path("disc.wav"), std::ios::in | std::ios::out | std::ios::binary).seekp(32769) << "CD001";
     folder.Make("photo.jpg", "-f lavfi -i testsrc2=s=64x48 -frames:v 1");
+    folder.Make("book.m4a", "-f lavfi -i sine=d=4 -i '" + folder.Path("photo.jpg") + "' -i '" +
+                                folder.Path("chapters") +
+                                "' -map 0 -map 1 -map_chapters 2 -c:v copy -disposition:v attached_pic");
     std::ofstream(folder.Path("disc.cue")) << "FILE \"disc.bin\" BINARY\n";
     std::ofstream(folder.Path("cut.timeline"))
         << "<timeline><video width='64' height='48' rate='25'><clip file='a.mp4' out='1'/></video></timeline>";
@@ -316,6 +319,7 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"--help", "extensions of OUTPUT: wav, mp3, m4a, flac", 0},
         {"a.mp4 b.aac", "b.aac: no format for this extension"},
         {"--set KMT.AudioProperty.SampleRate=1 a.mp4 b.mp3", "SampleRate=1: not possible"},
+        {"--set Width=1 a.mp4 b.mp4", "\nWidth: no such property; those above can be set\nstatus"},
         {"--range 5- a.mp4 b.wav", "a.mp4: the range begins at 5 s, but the source ends at 1"},
         {"--range 5-6 a.mp4 b.mp4", "a.mp4: the range begins at 5 s, but the source ends at 1"},
         {"a.mp4 pipe.mp4", "pipe.mp4: the target can't be written"},
@@ -330,6 +334,7 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"photo.jpg b.mp4", "the example Stream"},
         {"loop.mp4 b.mp4", "loop.mp4: Too many levels of symbolic links"},
         {"missing.mp4 b.mp4", "missing.mp4: No such file or directory"},
+        {"\"$(printf 'clear\\033[2J\\nit.mp4')\" b.mp4", "clear?[2J?it.mp4: No such file or directory"},
         {"cut.timeline same.mp4", "same.mp4: this is a clip of the timeline"},
         {"endless.timeline b.mp4", "endless.timeline: no timeline: <clip> needs out; possible is a time"},
         {"odd.timeline b.mp4",
@@ -349,6 +354,7 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"sizeless.mkv b.mkv", "sizeless.mkv: left out: subtitles (VOBSUB)", 0},
         {"--set KMT.VideoProperty.Height=4000 a.mp4 b.mp4",
          "Height=4000: not possible in the picture's shape; allowed are 0 to 3072"},
+        {"book.m4a b.mp3", "book.m4a: left out: chapters, cover art\nstatus", 0},
         {"half.mkv b.mp4", "half.mkv: ends at ", 0},
         {"gaps.mka b.wav", "gaps.mka: there is sound for 1.0 s of 3.0 s", 0},
         {"noise.mkv b.mp4", "noise.mkv: there is sound for ", 0},
