@@ -4,7 +4,7 @@
 
 #include <comutils.h>
 
-const char Usage[] = "usage: transcode [--set PROPERTY=VALUE]... [--range FROM-TO] INPUT OUTPUT\n";
+const char Usage[] = "usage: transcode [--set PROPERTY=VALUE]... [--range FROM-TO] INPUT OUTPUT";
 const char Examples[] = "  transcode --set KMT.VideoProperty.Width=640 film.mkv small.mp4\n"
                         "  transcode --set KMT.AudioProperty.Bitrate=192000 song.flac song.mp3\n"
                         "  transcode --range 10-30 concert.mkv part.m4a    (seconds)\n"
@@ -20,7 +20,7 @@ Arguments Parse(int count, char** values)
         if (option == "--set" || option == "--range")
         {
             if (i + 1 == count)
-                throw Failure{WideFromUtf8(option) + L": its value is missing\n" + WideFromUtf8(Usage)};
+                throw Failure{WideFromUtf8(option) + L": its value is missing", WideFromUtf8(Usage) + L"\n"};
             const std::wstring value = WideFromUtf8(values[++i]);
             if (option == "--set")
             {
@@ -39,7 +39,7 @@ Arguments Parse(int count, char** values)
         else if (option == "--help")
             return {.wantsHelp = true};
         else if (option.starts_with("--"))
-            throw Failure{WideFromUtf8(option) + L": no such option\n" + WideFromUtf8(Usage)};
+            throw Failure{WideFromUtf8(option) + L": no such option", WideFromUtf8(Usage) + L"\n"};
         else
         {
             names.push_back(WideFromUtf8(option));

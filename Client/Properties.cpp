@@ -106,7 +106,7 @@ std::wstring DescribeProperties(IKMTranscoderProfileGeneric* profile)
             section->GetName(i, &name);
             const std::wstring allowed = AllowedValues(section, name);
             if (IsSettable(section, name) && allowed != NoValue)
-                text += L"\n  " + name.Text() + L": " + allowed;
+                text += name.Text() + L": " + allowed + L"\n";
         }
     }
     return text;
@@ -145,7 +145,7 @@ void SetProperty(IKMTranscoderProfileGeneric* profile, const std::wstring& setti
     const CComBSTR name(setting.substr(0, equals));
     const auto section = FindSection(profile, name.Text());
     if (!section)
-        throw Failure{name.Text() + L": no such property; there are" + DescribeProperties(profile)};
+        throw Failure{name.Text() + L": no such property; those above can be set", DescribeProperties(profile)};
     if (!IsSettable(section, name))
         throw Failure{name.Text() + L" can't be set"};
     CComBSTR type;

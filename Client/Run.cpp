@@ -212,8 +212,7 @@ void Transcode(const Arguments& arguments)
         throw Failure{GetFailureText(arguments, facts, GetErrorCode(job))};
     }
     if (const std::wstring effects = GetSideEffects(arguments, facts, profile); !effects.empty())
-        std::fprintf(stderr, "%s: the settings also bring %s\n", Utf8FromWide(arguments.input).c_str(),
-                     Utf8FromWide(effects).c_str());
+        Tell(arguments.input + L": the settings also bring " + effects);
     if (!isTimeline)
         ReportLosses(arguments, facts, ReadSourceFacts(output.Text()));
 }

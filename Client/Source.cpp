@@ -48,9 +48,14 @@ SourceFacts ReadSourceFacts(const std::wstring& uri)
         CComBSTR container;
         general->GetDouble(CComBSTR(L"KMDS.MetaData.DurationPrecise"), &facts.seconds);
         general->GetString(CComBSTR(L"KMDS.MetaData.ContainerFormat"), &container);
-        LONG isTrue = 0;
-        facts.tellsLength = SUCCEEDED(general->GetLong(CComBSTR(L"KMDS.MetaData.TellsLength"), &isTrue));
-        facts.isCutOff = SUCCEEDED(general->GetLong(CComBSTR(L"KMDS.MetaData.IsCutOff"), &isTrue));
+        for (const auto& [name, fact] : {std::pair(L"KMDS.MetaData.TellsLength", &SourceFacts::tellsLength),
+                                         {L"KMDS.MetaData.IsCutOff", &SourceFacts::isCutOff},
+                                         {L"KMDS.MetaData.HasChapters", &SourceFacts::hasChapters},
+                                         {L"KMDS.MetaData.HasCoverArt", &SourceFacts::hasCover}})
+        {
+            LONG isTrue = 0;
+            facts.*fact = SUCCEEDED(general->GetLong(CComBSTR(name), &isTrue));
+        }
         facts.isMedia = container.Length() > 0;
         if (CComBSTR unread; SUCCEEDED(general->GetString(CComBSTR(L"KMDS.MetaData.UnreadSubtitles"), &unread)))
             facts.subtitles.emplace_back(unread.Text());

@@ -18,6 +18,7 @@ struct SourceFacts
     bool isCutOff = false;                                // it ends early, and nothing tells how long it was
     bool isPhoto = false;                                 // a still picture
     bool isMedia = false;                                 // in a container that is known
+    bool hasChapters = false, hasCover = false;
     LONG lines = 0;                                       // of the first picture stream
     double aspect = 0;                                    // its width / its height, as it is shown
     LONG channels = 0, sampleRate = 0, bitsPerSample = 0; // of the first sound; lossy sound has no bits

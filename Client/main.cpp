@@ -17,7 +17,7 @@ try
     CoInitializeEx(nullptr, COINIT_MULTITHREADED);
     const Arguments arguments = Parse(count, values);
     if (arguments.wantsHelp)
-        std::printf("%s%sextensions of OUTPUT: %s\n", Usage, Examples, Utf8FromWide(GetKnownExtensions()).c_str());
+        std::printf("%s\n%sextensions of OUTPUT: %s\n", Usage, Examples, Utf8FromWide(GetKnownExtensions()).c_str());
     else
         Transcode(arguments);
 }

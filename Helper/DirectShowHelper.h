@@ -98,7 +98,7 @@ HRESULT FindFirstUnconnectedVideoPin(IBaseFilter* pFilter, PIN_DIRECTION directi
 HRESULT AddFilterByCLSID(IFilterGraph* pGraph, REFCLSID clsid, LPCWSTR name, IBaseFilter** ppFilter);
 HRESULT AddFilterFromCategory(IFilterGraph* pGraph, REFCLSID category, REFCLSID clsid, LPCWSTR name,
                               IBaseFilter** ppFilter);
-HRESULT AddNullAudioRenderer(IGraphBuilder* pGraph, IPin* pPin);
+HRESULT AddNullRenderer(IGraphBuilder* pGraph, IPin* pPin);
 
 // Free pins of the major types are connected; filters may be put in between, except by the direct forms.
 HRESULT ConnectFirstUnconnectedPinsByMajorType(IGraphBuilder* pGraph, IBaseFilter* pUpstream, REFGUID upstreamMajor,

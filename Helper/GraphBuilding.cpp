@@ -53,7 +53,7 @@ HRESULT AddFilterFromCategory(IFilterGraph* pGraph, REFCLSID category, REFCLSID 
     return E_FAIL;
 }
 
-HRESULT AddNullAudioRenderer(IGraphBuilder* pGraph, IPin* pPin)
+HRESULT AddNullRenderer(IGraphBuilder* pGraph, IPin* pPin)
 {
     if (!pGraph || !pPin)
         return E_POINTER;

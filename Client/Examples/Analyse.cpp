@@ -42,7 +42,7 @@ try
     int status = 0;
     for (LONG i = 0; i < count - 1; ++i)
     {
-        std::printf("%s: ", arguments[i + 1]);
+        std::printf("%s: ", Printable(WideFromUtf8(arguments[i + 1])).c_str());
         if (Finishes(GetJob(transcoder, i)))
             PrintResults(Child(RootItem(transcoder), i));
         else

@@ -64,7 +64,7 @@ void PrintLanguages(const Item& item, const Keys& keys, const wchar_t* type, con
         if (!IsOfType(stream, keys, type))
             continue;
         const CComVariant language = GetValue(stream, key);
-        std::printf(" %ls", language.vt == VT_BSTR && *language.bstrVal ? language.bstrVal : L"?");
+        std::printf(" %s", Printable(language.vt == VT_BSTR && *language.bstrVal ? language.bstrVal : L"?").c_str());
     }
 }
 

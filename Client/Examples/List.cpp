@@ -71,7 +71,7 @@ bool Convert(const char* target, std::span<char*> sources)
     std::vector<const char*> items;
     bool allFinished = true;
     const auto report = [&](const char* source) {
-        std::fprintf(stderr, "%s was not converted\n", source);
+        Tell(WideFromUtf8(source) + L" was not converted");
         allFinished = false;
     };
     for (const char* source : sources)

@@ -39,10 +39,11 @@ public:
 
     bool IsFinished() const { return m_bFinished; } // all passes are done
     CGraphTarget& GetTarget() { return m_target; }
-    // An error of the Windows Media writer, told on the writer's thread: ends the wait.
+    // An error of the Windows Media writer, told on the writer's thread: ends the wait, unless it is excused.
     void OnWMError(HRESULT hrError);
 
-    // Asked about the errors that a client may excuse. Without it they are ignored.
+    // Asked about the events of errors that a client may excuse. Without it these are ignored, but whatever comes to
+    // OnWMError fails the job.
     std::function<bool()> m_excuseError;
 
 private:

@@ -61,7 +61,7 @@ HRESULT CKMItemProcessorDisc::OnCreateCustomGraph()
     if (pins.video.empty() && pins.audio.empty())
         return E_FAIL;
     if (m_videoItems.empty() && !pins.video.empty())
-        KM_TRY(DirectShowHelper::AddNullAudioRenderer(m_pGraphBuilder, std::exchange(pins.video, {}).front()));
+        KM_TRY(DirectShowHelper::AddNullRenderer(m_pGraphBuilder, std::exchange(pins.video, {}).front()));
     return BuildBehind(pins, location);
 }
 

@@ -114,7 +114,7 @@ HRESULT CKMItemProcessorFile::SelectStreams(PinList& videoPinList, PinList& audi
                                         std::pair(select(kept.audio, audioPinList, &audioLanguages), kept.audioNodes)})
         for (size_t i = 0; i < std::min(nodes, others.size()); ++i)
             if (others[i])
-                KM_TRY(DirectShowHelper::AddNullAudioRenderer(m_pGraphBuilder, others[i]));
+                KM_TRY(DirectShowHelper::AddNullRenderer(m_pGraphBuilder, others[i]));
 
     // External subtitles have no node. They stand behind those of order 0.
     const PinList others = select(kept.subpicture, subpicturePinList, &subpictureLanguages);

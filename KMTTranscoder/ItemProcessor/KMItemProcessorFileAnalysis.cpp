@@ -53,7 +53,7 @@ HRESULT CKMItemProcessorFileAnalysis::BuildAnalysisGraph(IKMRTTObjectInfo* pObje
     KM_TRY(DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorTypeDirect(m_pGraphBuilder, videoPinList.front(),
                                                                               m_pVideoAnalyzer, GUID_NULL));
     KM_TRY(DirectShowHelper::FindFirstVideoPin(m_pVideoAnalyzer, PINDIR_OUTPUT, &pAnalyzedPin));
-    return DirectShowHelper::AddNullAudioRenderer(m_pGraphBuilder, pAnalyzedPin);
+    return DirectShowHelper::AddNullRenderer(m_pGraphBuilder, pAnalyzedPin);
 }
 
 HRESULT CKMItemProcessorFileAnalysis::DecodeVideoPins(IGraphBuilder* pGraph, IKMRTTObjectInfo* pObjectInfo,

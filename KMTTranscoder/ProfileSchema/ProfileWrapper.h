@@ -78,7 +78,7 @@ public:
     KoEncBitrateMode GetAudioBitrateMode(LONG stream = 0) const;                 // variable when the profile has none
     HRESULT GetAudioBitrateMode(KoEncBitrateMode* pMode, LONG stream = 0) const; // unchanged when the profile has none
     GraphBuilders::WmEncodingBitrateMode GetWmAudioBitrateMode(LONG stream = 0) const;
-    Mp3HdBitrateMode IsAudioBitrateVariable(LONG stream = 0) const;
+    Mp3HdBitrateMode GetMp3HdBitrateMode(LONG stream = 0) const;
     bool IsAudioPassThrough(LONG stream = 0) const;
     LONG GetUpMixing(LONG stream = 0) const;   // KaMixMode
     LONG GetDownMixing(LONG stream = 0) const; // KaMixMode
@@ -141,7 +141,7 @@ public:
     KDxAspectRatio GetKDxAspectRatio() const;
     KDxCodingComplexity GetKDxCodingComplexity() const;
     KDxAudioCodingTypes GetKDxAudioCodingType() const;
-    MpegVersion IsVideoEncodingMpeg1() const;
+    MpegVersion GetMpegVersion() const;
     LONG GetFieldOrder() const;        // 1 progressive, 2 top field first, 3 bottom field first, 4 any
     LONG GetMpegFrameRateCode() const; // 1 to 8 as in the stream, 9 for other rates
 

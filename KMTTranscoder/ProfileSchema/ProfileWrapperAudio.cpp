@@ -154,7 +154,7 @@ GraphBuilders::WmEncodingBitrateMode CProfileWrapper::GetWmAudioBitrateMode(LONG
                     GraphBuilders::cbr);
 }
 
-Mp3HdBitrateMode CProfileWrapper::IsAudioBitrateVariable(LONG stream) const
+Mp3HdBitrateMode CProfileWrapper::GetMp3HdBitrateMode(LONG stream) const
 {
     const CComBSTR mode = ReadText(*this, Audio::BitrateMode, stream);
     return IsEqualString(mode, KMTBitrateMode::Variable)  ? Mp3HdBitrate_Variable

@@ -152,7 +152,7 @@ KDxStreamTypes CProfileWrapper::GetKDxStreamType() const
     return LookupOr(ReadText(*this, Video::Encoding, 0, &MPEG::GetStreamType), KDX_TYPE_DVD);
 }
 
-MpegVersion CProfileWrapper::IsVideoEncodingMpeg1() const
+MpegVersion CProfileWrapper::GetMpegVersion() const
 {
     const KDxStreamTypes type = GetKDxStreamType();
     return type == KDX_TYPE_MPEG1 || type == KDX_TYPE_VCD ? MpegVersion_1 : MpegVersion_2;

@@ -41,7 +41,7 @@ private:
 HRESULT KeepFirstPins(IGraphBuilder* pGraph, PinList& pins, LONG count)
 {
     for (; static_cast<LONG>(pins.size()) > count && !pins.empty(); pins.pop_back())
-        KM_TRY(DirectShowHelper::AddNullAudioRenderer(pGraph, pins.back()));
+        KM_TRY(DirectShowHelper::AddNullRenderer(pGraph, pins.back()));
     return S_OK;
 }
 } // namespace

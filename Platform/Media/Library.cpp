@@ -49,6 +49,22 @@ HRESULT AddDisplayMatrix(const AVStream& stream, AVPacket* packet)
     return S_OK;
 }
 
+// Plain sound comes in parts of this size. False: the file has another reader.
+bool SetPartSize(AVFormatContext& file, int64_t bytes)
+{
+    return file.iformat->priv_class && av_opt_set_int(file.priv_data, "max_size", bytes, 0) >= 0;
+}
+
+// The file stays where it is.
+bool GoesOnSilent(AVIOContext& file)
+{
+    std::array<unsigned char, 0x10000> sound;
+    const int64_t position = avio_tell(&file);
+    const int size = avio_read(&file, sound.data(), sound.size());
+    avio_seek(&file, position, SEEK_SET);
+    return std::all_of(sound.begin(), sound.begin() + std::max(size, 0), [](unsigned char byte) { return !byte; });
+}
+
 int IsOver(void* deadline)
 {
     return std::chrono::steady_clock::now() > *static_cast<const std::chrono::steady_clock::time_point*>(deadline);
@@ -320,12 +336,15 @@ HRESULT Input::OpenContainer(const AVInputFormat* format, Dictionary& options)
     int code = format ? avformat_open_input(&m_context, nullptr, format, &options) : AVERROR_INVALIDDATA;
     if (code >= 0)
     {
-        if (m_context->iformat->priv_class) // parts of plain sound larger than the usual 4 KB
-            av_opt_set_int(m_context->priv_data, "max_size", 32768, 0);
+        constexpr int64_t SmallPart = 4096, LargePart = 32768;
+        // The library searches the first 32 parts for DTS. That is dear, but DTS may stand behind silence.
+        if (SetPartSize(*m_context, SmallPart) && GoesOnSilent(*m_io))
+            SetPartSize(*m_context, LargePart);
         if (av_match_name(m_context->iformat->name, "ac3,eac3,dts"))
             m_context->streams[0]->time_base = SoundTicks;
         GiveSideDataToDecoders(*m_context);
         code = FindStreamInfo(*m_context);
+        SetPartSize(*m_context, LargePart);
     }
     if (code < 0)
     {

@@ -146,7 +146,7 @@ HRESULT SetUpMp3Hd(const CComPtr<IBaseFilter>& pEncoder, const CProfileWrapper& 
 {
     CComPtr<IKaMP3HDEnc> pKaMP3HDEnc;
     KM_CHECK_CALL_AT(failures, pEncoder.QueryInterface(&pKaMP3HDEnc));
-    const LONG eBitrateMode = profileWrapper.IsAudioBitrateVariable(0);
+    const LONG eBitrateMode = profileWrapper.GetMp3HdBitrateMode(0);
     KM_CHECK_CALL_AT(failures, pKaMP3HDEnc->SetBitrateMode(eBitrateMode));
     if (eBitrateMode == 1)
     {

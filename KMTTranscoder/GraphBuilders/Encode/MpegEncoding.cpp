@@ -94,7 +94,7 @@ HRESULT ConfigureMpegEncoder(const CProfileWrapper& profileWrapper, MpegBitrates
     KM_TRY(pEncoder->QueryInterface(&pIKDxMpegVideoEncoder));
     KM_TRY(pIKDxMpegVideoEncoder->GetParams(&params));
     params.standard = profileWrapper.GetKDxStreamFormat();
-    params.mpeg1 = profileWrapper.IsVideoEncodingMpeg1();
+    params.mpeg1 = profileWrapper.GetMpegVersion();
     params.aspect = profileWrapper.GetKDxAspectRatio();
     params.frameRate = profileWrapper.GetMpegFrameRateCode();
     params.complexity = profileWrapper.GetKDxCodingComplexity();

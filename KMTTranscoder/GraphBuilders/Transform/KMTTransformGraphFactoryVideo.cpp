@@ -40,7 +40,7 @@ std::optional<KaDeinterlaceMethod> GetDeinterlaceMethod(const CProfileWrapper& p
 {
     constexpr LONG progressiveOrder = 1;
     constexpr KaDeinterlaceMethod usualMethod = KaDeinterlace_InterpolateAdaptive;
-    const bool isMpeg1 = profileWrapper.IsVideoEncodingMpeg1() == MpegVersion_1;
+    const bool isMpeg1 = profileWrapper.GetMpegVersion() == MpegVersion_1;
     const bool isProgressive =
         profileWrapper.GetTargetFormat().isProgressive || profileWrapper.GetRealtimeFormat().isProgressive;
     if (!isProgressive && profileWrapper.GetFieldOrder() != progressiveOrder)

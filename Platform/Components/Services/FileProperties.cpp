@@ -30,7 +30,10 @@ FileProperties DescribeFile(const Media::MediaFacts& facts)
     FileProperties file;
     SetText(file.general, L"ContainerFormat", facts.container);
     SetDuration(file.general, facts.duration);
-    for (const auto& [name, isSo] : {std::pair{L"TellsLength", facts.tellsLength}, {L"IsCutOff", facts.isCutOff}})
+    for (const auto& [name, isSo] : {std::pair{L"TellsLength", facts.tellsLength},
+                                     {L"IsCutOff", facts.isCutOff},
+                                     {L"HasChapters", !facts.chapters.empty()},
+                                     {L"HasCoverArt", !facts.pictures.empty()}})
     {
         if (isSo)
             Set(file.general, name, LONG{1});

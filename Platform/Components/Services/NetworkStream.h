@@ -11,8 +11,8 @@ namespace Services
 {
 bool IsNetworkAddress(const std::wstring& uri);
 
-// A file on a server. Where the server doesn't tell its size, all of it is fetched when it is first opened, and kept in
-// a temporary file for as long as anybody has the source or a stream of it. Any thread may call.
+// A file on a server. Where the server doesn't tell its size or takes no ranges, all of it is fetched when it is first
+// opened, and kept in a temporary file for as long as anybody has the source or a stream of it. Any thread may call.
 class NetworkSource
 {
 public:

@@ -99,7 +99,7 @@ TEST(ProfileWrapper, ReadsThePictureOfGenericProfiles)
     EXPECT_EQ(mpeg.GetMpegFrameRateCode(), 4);
     EXPECT_EQ(mpeg.GetKDxStreamFormat(), KDX_FORMAT_NTSC);
     EXPECT_EQ(mpeg.GetKDxStreamType(), KDX_TYPE_MPEG2);
-    EXPECT_EQ(mpeg.IsVideoEncodingMpeg1(), 2);
+    EXPECT_EQ(mpeg.GetMpegVersion(), 2);
     EXPECT_EQ(mpeg.GetFieldOrder(), 2);
     EXPECT_EQ(mpeg.GetKDxCodingComplexity(), KDX_COMPLEXITY_MIDDLE);
     EXPECT_EQ(mpeg.GetColorCorrection(&contrast, nullptr, &saturation), E_INVALIDARG);
@@ -202,7 +202,7 @@ TEST(ProfileWrapper, ReadsThePictureOfTypedProfiles)
     EXPECT_EQ(mpeg.GetKDxStreamFormat(), KDX_FORMAT_NTSC);
     EXPECT_EQ(mpeg.GetKDxAspectRatio(), KDX_ASPECT_RATIO_AUTOMATIC);
     EXPECT_EQ(mpeg.GetKDxCodingComplexity(), KDX_COMPLEXITY_MIDDLE);
-    EXPECT_EQ(mpeg.IsVideoEncodingMpeg1(), 1);
+    EXPECT_EQ(mpeg.GetMpegVersion(), 1);
     EXPECT_EQ(mpeg.GetFieldOrder(), 3);
     EXPECT_EQ(mpeg.GetMaxGopSize(), 15);
     EXPECT_EQ(mpeg.GetMaxConsecutiveBFrames(), 2);
@@ -250,7 +250,7 @@ TEST(ProfileWrapper, ReadsRealtimeProfiles)
     {
         realtime->SetProfileName(CComBSTR(name));
         EXPECT_EQ(profile.GetKDxStreamType(), streamType);
-        EXPECT_EQ(profile.IsVideoEncodingMpeg1(), version);
+        EXPECT_EQ(profile.GetMpegVersion(), version);
         EXPECT_EQ(profile.GetAudioEncFormat(), sound);
     }
     for (const auto& [quality, complexity] : {std::pair(0.19, 4), {0.5, 2}, {0.8, 0}, {1.2, 0}, {-0.5, 4}, {NAN, 0}})

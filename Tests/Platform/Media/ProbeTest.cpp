@@ -49,6 +49,21 @@ TEST(Probe, NamesContainersAndStreams)
     }
 }
 
+// As on discs that players take for plain sound.
+TEST(Probe, FindsDtsInWaveFiles)
+{
+    const MediaFolder folder;
+    const std::string sound =
+        folder.Make("a.dts", "-f lavfi -i sine=d=2:r=44100 -ac 2 -c:a dca -strict -2 -b:a 1411200");
+    for (const size_t silence : {0, 60'000, 600'000})
+    {
+        folder.Write("silence", std::string(silence, '\0'));
+        folder.Make("a.wav",
+                    "-f s16le -ar 44100 -ac 2 -i 'concat:" + folder.Path("silence") + "|" + sound + "' -c copy");
+        EXPECT_EQ(ProbeText(folder.WidePath("a.wav")), L"CONTAINER.WAVE{AUDIO.DTS}") << silence;
+    }
+}
+
 TEST(Probe, TellsTagsPicturesLanguagesAndUprightSizes)
 {
     const MediaFolder folder;

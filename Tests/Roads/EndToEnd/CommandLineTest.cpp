@@ -288,6 +288,9 @@ TEST_F(CommandLine, SaysWhatIsWrong)
     folder.Make("disc.wav", "-f lavfi -i sine=d=1");
     std::fstream(folder.Path("disc.wav"), std::ios::in | std::ios::out | std::ios::binary).seekp(32769) << "CD001";
     folder.Make("photo.jpg", "-f lavfi -i testsrc2=s=64x48 -frames:v 1");
+    folder.Make("book.m4a", "-f lavfi -i sine=d=4 -i '" + folder.Path("photo.jpg") + "' -i '" +
+                                folder.Path("chapters") +
+                                "' -map 0 -map 1 -map_chapters 2 -c:v copy -disposition:v attached_pic");
     std::ofstream(folder.Path("disc.cue")) << "FILE \"disc.bin\" BINARY\n";
     std::ofstream(folder.Path("cut.timeline"))
         << "<timeline><video width='64' height='48' rate='25'><clip file='a.mp4' out='1'/></video></timeline>";
@@ -316,6 +319,7 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"--help", "extensions of OUTPUT: wav, mp3, m4a, flac", 0},
         {"a.mp4 b.aac", "b.aac: no format for this extension"},
         {"--set KMT.AudioProperty.SampleRate=1 a.mp4 b.mp3", "SampleRate=1: not possible"},
+        {"--set Width=1 a.mp4 b.mp4", "\nWidth: no such property; those above can be set\nstatus"},
         {"--range 5- a.mp4 b.wav", "a.mp4: the range begins at 5 s, but the source ends at 1"},
         {"--range 5-6 a.mp4 b.mp4", "a.mp4: the range begins at 5 s, but the source ends at 1"},
         {"a.mp4 pipe.mp4", "pipe.mp4: the target can't be written"},
@@ -330,6 +334,7 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"photo.jpg b.mp4", "the example Stream"},
         {"loop.mp4 b.mp4", "loop.mp4: Too many levels of symbolic links"},
         {"missing.mp4 b.mp4", "missing.mp4: No such file or directory"},
+        {"\"$(printf 'clear\\033[2J\\nit.mp4')\" b.mp4", "clear?[2J?it.mp4: No such file or directory"},
         {"cut.timeline same.mp4", "same.mp4: this is a clip of the timeline"},
         {"endless.timeline b.mp4", "endless.timeline: no timeline: <clip> needs out; possible is a time"},
         {"odd.timeline b.mp4",
@@ -345,10 +350,11 @@ TEST_F(CommandLine, SaysWhatIsWrong)
         {"half.wma b.flac", " s of 4.0 s", 0},
         {"half.avi b.mkv", " s of 4.0 s", 0},
         {"half.mp4 b.mkv", " s, where it was cut off", 0},
-        {"dvb.mkv b.mp4", "dvb.mkv: subtitles left out: DVB_SUBTITLE", 0},
-        {"sizeless.mkv b.mkv", "sizeless.mkv: subtitles left out: VOBSUB", 0},
+        {"dvb.mkv b.mp4", "dvb.mkv: left out: subtitles (DVB_SUBTITLE)", 0},
+        {"sizeless.mkv b.mkv", "sizeless.mkv: left out: subtitles (VOBSUB)", 0},
         {"--set KMT.VideoProperty.Height=4000 a.mp4 b.mp4",
          "Height=4000: not possible in the picture's shape; allowed are 0 to 3072"},
+        {"book.m4a b.mp3", "book.m4a: left out: chapters, cover art\nstatus", 0},
         {"half.mkv b.mp4", "half.mkv: ends at ", 0},
         {"gaps.mka b.wav", "gaps.mka: there is sound for 1.0 s of 3.0 s", 0},
         {"noise.mkv b.mp4", "noise.mkv: there is sound for ", 0},
@@ -384,7 +390,7 @@ TEST_F(CommandLine, SaysWhatIsWrong)
     folder.Write("long.srt", "1\n00:00:00,500 --> 00:00:05,000\ntext\n");
     folder.Make("long.mkv", "-f lavfi -i testsrc2=s=64x48:d=2 -f lavfi -i sine=d=1 -i '" + folder.Path("long.srt") +
                                 "' -output_ts_offset 2");
-    EXPECT_EQ(Run("long.mkv long.avi"), std::string("long.mkv: subtitles left out: text\n") + Success);
+    EXPECT_EQ(Run("long.mkv long.avi"), std::string("long.mkv: left out: subtitles (text)\n") + Success);
     for (const char* const target : {"long.mp4", "long.wav"})
         EXPECT_EQ(Run(std::string("long.mkv ") + target), Success) << target;
 }

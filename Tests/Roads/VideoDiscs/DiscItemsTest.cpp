@@ -236,7 +236,7 @@ TEST(DiscSource, HoldsItsDataWhilePausedAndStopsEvenThen)
     ASSERT_EQ(graph.CoCreateInstance(CLSID_FilterGraph), S_OK);
     graph->AddFilter(source, L"Source");
     DirectShowHelper::FindFirstVideoPin(source, PINDIR_OUTPUT, &pin);
-    ASSERT_EQ(DirectShowHelper::AddNullAudioRenderer(graph, pin), S_OK);
+    ASSERT_EQ(DirectShowHelper::AddNullRenderer(graph, pin), S_OK);
 
     const CComQIPtr<IDataFlowControl> flow(source.p);
     const CComQIPtr<IMediaControl> control(graph.p);
