@@ -369,6 +369,9 @@ bool PacketReader::Mend(AVPacket& packet)
         const REFERENCE_TIME longStepBack = m_isCountedAnew ? Second / 2 : LongStepBack;
         const REFERENCE_TIME due =
             stream.last == NoMediaTime ? std::min(told + stream.leap, m_position) : stream.last + stream.length;
+        // Another programme may have a clock of its own: it only tells how time goes on.
+        if (m_input->streams[index]->discard == TellsTime && std::abs(told + stream.leap - due) > Second)
+            stream.leap = due - told;
         // The damage is over when the file's own times fit again.
         if (!m_isCountedAnew && std::abs(told - due) < std::min(std::abs(told + stream.leap - due), LongGap))
             stream.leap = 0;
