@@ -11,7 +11,7 @@ namespace
 constexpr REFERENCE_TIME LeastShake = 20'000; // what containers that count in milliseconds make of an even rate
 constexpr int ShakenFor = 100;
 constexpr double Faster = 1.1;
-constexpr int MostPaced = 16;
+constexpr int FewestPaced = 4, MostPaced = 16; // the first picture may stand for longer
 constexpr double AlmostOne = 0.9; // place: where a picture is missing, its place stays one of the picture before it
 } // namespace
 
@@ -30,7 +30,7 @@ int64_t EvenPictures::ToPlace(REFERENCE_TIME time) const
 // Films whose pictures tell the player to repeat fields come more slowly than they say, and so do some of phones.
 bool EvenPictures::IsFaster() const
 {
-    return m_saysFaster && m_pace * Faster < ToMediaTime(1, m_onePicture);
+    return m_saysFaster && (m_paced < FewestPaced || m_pace * Faster < ToMediaTime(1, m_onePicture));
 }
 
 int64_t EvenPictures::FindPlace(REFERENCE_TIME start)

@@ -1,5 +1,6 @@
 #include "MediaFile.h"
 
+#include "LateSound.h"
 #include "MeantRates.h"
 #include "SubtitleText.h"
 
@@ -112,6 +113,7 @@ HRESULT MediaFile::Open(IByteReader* bytes, REFCLSID component)
         if (FAILED(hr))
             return hr;
         FindMeantRates(m_input, m_reader, m_component);
+        DescribeLateSound(m_input, m_reader, m_component);
         m_file = std::make_shared<KnownFile>(m_input, m_packets.ToFileTime(0, MediaTimeBase));
         if (identity && m_input.CanChangeReader())
             RememberFile(*identity, m_file);

@@ -270,8 +270,14 @@ bool PacketReader::IsBehindAll(REFERENCE_TIME time) const
     return m_length && !m_isCountedAnew && time > std::max(m_length, m_latest) + LongGap;
 }
 
-// Whether a stream really goes on so much later.
-bool PacketReader::IsPause(const AVPacket& packet, REFERENCE_TIME time)
+REFERENCE_TIME PacketReader::GetLongGap() const
+{
+    return m_isCountedAnew ? LongRecordedGap : LongGap;
+}
+
+// Whether a stream that is told to go on much later really does: the others get there, too, and it doesn't turn back.
+// Reads ahead for that, so nobody asks without need.
+bool PacketReader::ConfirmPause(const AVPacket& packet, REFERENCE_TIME time)
 {
     if (IsBehindAll(time) || time > m_latest + LongestPause)
         return false;
@@ -349,6 +355,38 @@ void PacketReader::FindPart(Stream& stream, REFERENCE_TIME told, REFERENCE_TIME 
     stream.leapBefore = std::exchange(stream.leap, fits(m_leap) ? m_leap : stream.leapBefore);
 }
 
+// Tells a stream that goes on or pauses from one that comes to another part, and from a damaged time. Afterwards its
+// leap is that of the packet.
+void PacketReader::FindLeap(const AVPacket& packet, Stream& stream, REFERENCE_TIME told)
+{
+    const REFERENCE_TIME longStepBack = m_isCountedAnew ? Second / 2 : LongStepBack;
+    const REFERENCE_TIME due =
+        stream.last == NoMediaTime ? std::min(told + stream.leap, m_position) : stream.last + stream.length;
+    // Another programme may have a clock of its own: it only tells how time goes on.
+    if (m_input->streams[packet.stream_index]->discard == TellsTime && std::abs(told + stream.leap - due) > Second)
+        stream.leap = due - told;
+    // The damage is over when the file's own times fit again.
+    if (!m_isCountedAnew && std::abs(told - due) < std::min(std::abs(told + stream.leap - due), LongGap))
+        stream.leap = 0;
+    const REFERENCE_TIME time = told + stream.leap;
+    const bool stepsBack = stream.last != NoMediaTime && time < stream.last - longStepBack;
+    if (!stepsBack && (time <= std::max(due, stream.end) + GetLongGap() || ConfirmPause(packet, time)))
+        return; // it goes on
+    if (stepsBack || m_isCountedAnew)
+        FindPart(stream, told, due);
+    else
+        stream.leap = due - told;
+}
+
+void PacketReader::Remember(Stream& stream, REFERENCE_TIME time, REFERENCE_TIME length)
+{
+    length = std::max<REFERENCE_TIME>(0, length);
+    stream.last = time;
+    stream.length = std::min(length, GetLongGap());
+    stream.end = time + std::min(length, LongestPause);
+    m_latest = std::max(m_latest, time);
+}
+
 // False: the packet has no place in the film.
 bool PacketReader::Mend(AVPacket& packet)
 {
@@ -362,33 +400,13 @@ bool PacketReader::Mend(AVPacket& packet)
     const bool isSound = m_input->streams[index]->codecpar->codec_type == AVMEDIA_TYPE_AUDIO;
     if (isSound && ToMediaTime(packet.duration, timeBase) > LongGap) // with the pause behind it
         packet.duration = 0;
-    const REFERENCE_TIME told = GetTime(packet);
-    if (IsSteady(packet) && told != NoMediaTime)
+    if (const REFERENCE_TIME told = GetTime(packet); IsSteady(packet) && told != NoMediaTime)
     {
-        const REFERENCE_TIME longGap = m_isCountedAnew ? LongRecordedGap : LongGap;
-        const REFERENCE_TIME longStepBack = m_isCountedAnew ? Second / 2 : LongStepBack;
-        const REFERENCE_TIME due =
-            stream.last == NoMediaTime ? std::min(told + stream.leap, m_position) : stream.last + stream.length;
-        // The damage is over when the file's own times fit again.
-        if (!m_isCountedAnew && std::abs(told - due) < std::min(std::abs(told + stream.leap - due), LongGap))
-            stream.leap = 0;
-        if (stream.last != NoMediaTime && told + stream.leap < stream.last - longStepBack)
-            FindPart(stream, told, due);
-        else if (told + stream.leap > std::max(due, stream.end) + longGap && !IsPause(packet, told + stream.leap))
-        {
-            if (m_isCountedAnew)
-                FindPart(stream, told, due);
-            else
-                stream.leap = due - told;
-        }
+        FindLeap(packet, stream, told);
         const REFERENCE_TIME time = told + stream.leap;
         if (IsBehindAll(time + ToMediaTime(packet.duration, timeBase)))
             packet.duration = 0;
-        stream.last = time;
-        m_latest = std::max(m_latest, time);
-        const REFERENCE_TIME length = std::max<REFERENCE_TIME>(0, ToMediaTime(packet.duration, timeBase));
-        stream.length = std::min(length, longGap);
-        stream.end = time + std::min(length, LongestPause);
+        Remember(stream, time, ToMediaTime(packet.duration, timeBase));
     }
     if (packet.pts != AV_NOPTS_VALUE && packet.dts != AV_NOPTS_VALUE)
     {

@@ -54,9 +54,12 @@ private:
     REFERENCE_TIME GetTime(const AVPacket& packet) const;
     bool IsSteady(const AVPacket& packet) const;
     bool IsBehindAll(REFERENCE_TIME time) const;
-    bool IsPause(const AVPacket& packet, REFERENCE_TIME time);
+    REFERENCE_TIME GetLongGap() const;
+    bool ConfirmPause(const AVPacket& packet, REFERENCE_TIME time);
     int64_t FindShownTime(const AVPacket& picture);
     void FindPart(Stream& stream, REFERENCE_TIME told, REFERENCE_TIME due);
+    void FindLeap(const AVPacket& packet, Stream& stream, REFERENCE_TIME told);
+    void Remember(Stream& stream, REFERENCE_TIME time, REFERENCE_TIME length);
     bool Mend(AVPacket& packet);
 
     Input& m_input;

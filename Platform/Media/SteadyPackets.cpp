@@ -68,8 +68,9 @@ int64_t SteadyPackets::GetFirstDue(const AVPacket& packet)
     return GetTime(packet);
 }
 
-// behind: the place from which on the stream's later packets are found.
-bool SteadyPackets::IsDamaged(const AVStream& stream, const AVPacket& packet, int64_t due, size_t behind)
+// Whether the packet's time is off the stream's course, and those behind it are soon on that course again. A stream
+// that stays off is at a pause, or counts anew. behind: the place from which on its later packets are found.
+bool SteadyPackets::StraysBriefly(const AVStream& stream, const AVPacket& packet, int64_t due, size_t behind)
 {
     const int64_t last = due + FromMediaTime(LongestDamage, stream.time_base);
     int64_t time = GetTime(packet);
@@ -106,7 +107,7 @@ void SteadyPackets::Mend(const AVStream& stream, AVPacket& packet)
     {
         if (course.due == AV_NOPTS_VALUE)
             course.due = GetFirstDue(packet);
-        if (IsDamaged(stream, packet, course.due, 0))
+        if (StraysBriefly(stream, packet, course.due, 0))
         {
             packet.pts = packet.pts == time ? course.due : packet.pts;
             packet.dts = course.due;
@@ -134,7 +135,7 @@ void SteadyPackets::MendShownTime(const AVStream& stream, AVPacket& packet, Cour
         if (later.pts != later.dts && later.dts != AV_NOPTS_VALUE)
         {
             const bool isBehindPause = std::abs(later.dts - due) > FromMediaTime(LeastPause, stream.time_base);
-            const int64_t shown = isBehindPause || IsDamaged(stream, later, due, i + 1) ? due : later.dts;
+            const int64_t shown = isBehindPause || StraysBriefly(stream, later, due, i + 1) ? due : later.dts;
             if (IsOff(stream, packet.pts, shown))
                 packet.pts = shown;
             break;

@@ -29,7 +29,7 @@ private:
     };
     bool ReadAhead();
     int64_t GetFirstDue(const AVPacket& packet);
-    bool IsDamaged(const AVStream& stream, const AVPacket& packet, int64_t due, size_t behind);
+    bool StraysBriefly(const AVStream& stream, const AVPacket& packet, int64_t due, size_t behind);
     void Mend(const AVStream& stream, AVPacket& packet);
     void MendShownTime(const AVStream& stream, AVPacket& packet, Course& course);
 

@@ -16,6 +16,7 @@ namespace Media
 namespace
 {
 constexpr size_t LargestGroup = 8 << 20; // in bytes
+constexpr int MostIncomplete = 250;      // pictures: five seconds of television. Some streams have no keyframes
 
 // The depth that the stream names; lossy codecs have none.
 int GetBits(const AVCodecParameters& parameters)
@@ -223,6 +224,9 @@ MediaStream PictureDecoder::GetOutput(const MediaStream& stream, bool isUpright)
 
 HRESULT PictureDecoder::Decode(const AVPacket& packet)
 {
+    // Other decoders wait for a keyframe themselves. That of HEVC makes up what a recording lacks at its beginning.
+    if (!m_incomplete)
+        m_incomplete = m_codec->codec_id == AV_CODEC_ID_HEVC && !(packet.flags & AV_PKT_FLAG_KEY) ? MostIncomplete : 0;
     const HRESULT hr = m_isDrained ? GoOn() : S_OK;
     if (hr != S_OK)
         return hr;
@@ -258,6 +262,12 @@ HRESULT PictureDecoder::GoOn()
 
 HRESULT PictureDecoder::Give(FramePtr frame, AVRational timeBase)
 {
+    if (m_incomplete > 0 && !IsKeyFrame(*frame))
+    {
+        --*m_incomplete;
+        return S_OK;
+    }
+    m_incomplete = 0;
     // Behind a pause, or the end of a range, others are missing before it.
     if (m_pause != NoMediaTime && ToMediaTime(frame->pts, timeBase) >= m_pause)
         return S_OK;

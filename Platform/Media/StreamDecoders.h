@@ -6,6 +6,7 @@
 #include "PictureMemory.h"
 
 #include <functional>
+#include <optional>
 #include <vector>
 
 namespace Media
@@ -95,6 +96,7 @@ private:
     std::vector<PacketPtr> m_group, m_groupBefore;
     size_t m_groupBytes = 0;
     bool m_isDrained = false;
+    std::optional<int> m_incomplete;   // so many pictures may be left out before the first keyframe
     int64_t m_latest = AV_NOPTS_VALUE; // time of the latest frame
     int64_t m_given = AV_NOPTS_VALUE;  // up to there frames come a second time
 };

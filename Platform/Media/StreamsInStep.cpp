@@ -81,7 +81,9 @@ StreamsInStep::Stream* StreamsInStep::FindFurthestBehind()
     REFERENCE_TIME earliest = 0;
     for (Stream& stream : m_streams)
     {
-        const REFERENCE_TIME place = stream.GetPlace(PacketsAhead);
+        REFERENCE_TIME place = stream.GetPlace(PacketsAhead);
+        if (!stream.waiting.empty()) // it was left behind, and has come after all
+            place = std::min(place, stream.waiting.front().place);
         const bool isWaitedFor = stream.description.discard != TellsTime || !stream.waiting.empty();
         if (stream.hasEnded || !IsSteady(stream.description) || !isWaitedFor || (found && place >= earliest))
             continue;

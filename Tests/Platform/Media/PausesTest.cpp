@@ -5,6 +5,7 @@
 #include "Support/Tools.h"
 
 #include <algorithm>
+#include <random>
 #include <tuple>
 
 namespace Media
@@ -16,15 +17,15 @@ struct FileDeleter
     void operator()(AVFormatContext* file) const { avformat_free_context(file); }
 };
 
-// What comes out of a file whose packets are letters, in seconds: P and S tell a time of pictures and sound, and stand
-// for so many bytes. A time alone is a pause up to there, "|" an end.
-std::string Order(const std::vector<std::tuple<char, double, int>>& packets)
+// What comes out of a file whose packets are letters, in seconds: P tells a time of pictures, S and T of sound, and
+// they stand for so many bytes. A time alone is a pause up to there, "|" an end.
+std::string Order(const std::vector<std::tuple<char, double, int>>& packets, const std::string& kinds = "PS")
 {
     const std::unique_ptr<AVFormatContext, FileDeleter> file(avformat_alloc_context());
-    for (const AVMediaType kind : {AVMEDIA_TYPE_VIDEO, AVMEDIA_TYPE_AUDIO})
+    for (const char kind : kinds)
     {
         AVStream* const stream = avformat_new_stream(file.get(), nullptr);
-        stream->codecpar->codec_type = kind;
+        stream->codecpar->codec_type = kind == 'P' ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO;
         stream->time_base = MediaTimeBase;
     }
     size_t next = 0;
@@ -34,15 +35,18 @@ std::string Order(const std::vector<std::tuple<char, double, int>>& packets)
         const auto& [kind, seconds, size] = packets[next++];
         *packet = NewPacket();
         Check(av_new_packet(packet->get(), size));
-        (*packet)->stream_index = kind == 'S';
+        (*packet)->stream_index = static_cast<int>(kinds.find(kind));
         *place = (*packet)->pts = (*packet)->dts = std::llround(seconds * 1e7);
         return S_OK;
     });
     streams.Restart(0);
     std::string text;
+    size_t count = 0;
     for (PacketPtr packet; streams.Read(*file, &packet) == S_OK;)
     {
-        text += packet->stream_index ? 'S' : 'P';
+        if (++count > 50 * packets.size())
+            return "it never ends";
+        text += kinds[static_cast<size_t>(packet->stream_index)];
         text += packet->pts == AV_NOPTS_VALUE
                     ? "| "
                     : FormatNarrow(packet->size ? "%g " : "(%g) ", static_cast<double>(packet->pts) / 1e7);
@@ -86,6 +90,41 @@ TEST(StreamsInStep, TakeNoSoundForAPauseThatLiesBehindLargePictures)
     const std::string order = Order(packets);
     EXPECT_EQ(order.find("S("), order.npos) << order;
     EXPECT_EQ(std::ranges::count(order, ' '), 62) << order;
+}
+
+// Further apart than memory reaches, and whatever is there.
+TEST(StreamsInStep, GiveAllThatAFileHasHoweverFarItLiesApart)
+{
+    const auto only = [](char kind, const std::string& text) {
+        std::string found;
+        for (size_t at = 0, end = 0; (end = text.find(' ', at)) != text.npos; at = end + 1)
+            if (text[at] == kind && std::isdigit(text[at + 1]))
+                found += text.substr(at, end + 1 - at);
+        return found;
+    };
+    for (unsigned seed = 0; seed < 200; ++seed)
+    {
+        std::mt19937 random(seed);
+        std::vector<std::pair<double, std::tuple<char, double, int>>> file; // by its places
+        for (const char kind : {'P', 'S', 'T'})
+        {
+            const double late = random() % 3 * (random() % 20), step = 0.05 * (1 + random() % 20);
+            const int size = 1 + static_cast<int>(random() % (kind == 'P' ? 2 << 20 : 1 << 17));
+            for (double time = random() % 20; time < 60; time += step)
+                file.push_back({time + late, {kind, time, size}});
+        }
+        std::ranges::stable_sort(file, {}, [](const auto& packet) { return packet.first; });
+        std::vector<std::tuple<char, double, int>> packets;
+        std::string all;
+        for (const auto& [place, packet] : file)
+        {
+            packets.push_back(packet);
+            all += std::get<0>(packet) + FormatNarrow("%g ", std::get<1>(packet));
+        }
+        const std::string order = Order(packets, "PST");
+        for (const char kind : {'P', 'S', 'T'})
+            ASSERT_EQ(only(kind, order), only(kind, all)) << seed;
+    }
 }
 
 // Though what follows needs pictures from before the pause, and some that are decoded before it show behind it.

@@ -7,6 +7,25 @@
 
 namespace Media
 {
+namespace
+{
+HRESULT DecodePictures(const std::string& path, const StreamDecoder::Receiver& receive)
+{
+    CComPtr<IStream> stream;
+    CComPtr<IByteReader> reader;
+    EXPECT_EQ(OpenFileStream(WideFromUtf8(path), &stream), S_OK);
+    EXPECT_EQ(CreateStreamReader(stream, &reader), S_OK);
+    MediaFile film([](unsigned) { return true; });
+    EXPECT_EQ(film.Open(reader), S_OK);
+    PictureDecoder decoder(film.Describe(film.GetFacts().streams[0]), receive);
+    HRESULT hr = S_OK;
+    MediaUnit unit;
+    for (unsigned index = 0; hr == S_OK && film.Read(&index, &unit) == S_OK;)
+        hr = unit ? decoder.Put(std::move(unit)) : S_OK;
+    return hr == S_OK ? decoder.End() : hr;
+}
+} // namespace
+
 // The codec library leaves such pictures out, and says nothing. Here those of another size need new memory.
 TEST(PictureDecoder, FailsWithoutMemoryForAPicture)
 {
@@ -15,26 +34,31 @@ TEST(PictureDecoder, FailsWithoutMemoryForAPicture)
         folder.Make(name, std::string("-f lavfi -i testsrc=d=2:s=") + (*name == 's' ? "64x48" : "96x64"));
     const std::string path =
         folder.Write("film.h264", ReadBytes(folder.Path("small.h264")) + ReadBytes(folder.Path("large.h264")));
-    CComPtr<IStream> stream;
-    CComPtr<IByteReader> reader;
-    ASSERT_EQ(OpenFileStream(WideFromUtf8(path), &stream), S_OK);
-    ASSERT_EQ(CreateStreamReader(stream, &reader), S_OK);
-    MediaFile film([](unsigned) { return true; });
-    ASSERT_EQ(film.Open(reader), S_OK);
-
     std::optional<MemoryLimit> limit;
-    PictureDecoder decoder(film.Describe(film.GetFacts().streams[0]), [&](FramePtr, AVRational) {
+    const HRESULT hr = DecodePictures(path, [&](FramePtr, AVRational) {
         if (!limit)
             limit.emplace(1 << 20); // less than new pictures take
         return S_OK;
     });
-    HRESULT hr = S_OK;
-    MediaUnit unit;
-    for (unsigned index = 0; hr == S_OK && film.Read(&index, &unit) == S_OK;)
-        hr = unit ? decoder.Put(std::move(unit)) : S_OK;
-    if (hr == S_OK)
-        hr = decoder.End();
     limit.reset();
     EXPECT_EQ(hr, E_OUTOFMEMORY);
+}
+
+// What comes before the first keyframe lacks others, and would be grey.
+TEST(PictureDecoder, BeginsARecordingOfHevcWithAWholePicture)
+{
+    const MediaFolder folder;
+    const std::string film =
+        ReadBytes(folder.Make("film.ts", "-f lavfi -i color=white:s=320x240:r=25:d=4 -c:v libx265 -x265-params "
+                                         "log-level=error:keyint=25:min-keyint=25:scenecut=0"));
+    int count = 0;
+    const auto expectWhite = [&](const FramePtr& picture, AVRational) {
+        EXPECT_GT(picture->data[0][0], 200) << count;
+        ++count;
+        return S_OK;
+    };
+    EXPECT_EQ(DecodePictures(folder.Write("part.ts", film.substr(film.size() * 2 / 5 / 188 * 188)), expectWhite), S_OK);
+    EXPECT_GE(count, 50);
+    EXPECT_LT(count, 75);
 }
 } // namespace Media

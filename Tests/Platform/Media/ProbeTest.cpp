@@ -112,6 +112,19 @@ TEST(Probe, TellsTagsPicturesLanguagesAndUprightSizes)
     EXPECT_EQ(facts.streams[1].language, L"deu");
 }
 
+// The library only looks at the first seconds.
+TEST(Probe, TellsTheChannelsOfATrackThatBeginsLate)
+{
+    const MediaFolder folder;
+    folder.Make("a.ts", "-f lavfi -i color=s=64x48:r=25:d=12 -f lavfi -i sine=d=12 -itsoffset 10 -f lavfi -i sine=d=2 "
+                        "-map 0 -map 1 -map 2 -c:v mpeg2video -c:a ac3 -ac:a:0 1 -ac:a:1 6");
+    Media::MediaFacts facts;
+    ASSERT_EQ(Media::ProbeFile(folder.WidePath("a.ts"), &facts), S_OK);
+    ASSERT_EQ(facts.streams.size(), 3u);
+    EXPECT_EQ(facts.streams[1].channels, 1);
+    EXPECT_EQ(facts.streams[2].channels, 6);
+}
+
 TEST(Probe, RefusesWhatIsNoMedia)
 {
     const MediaFolder folder;

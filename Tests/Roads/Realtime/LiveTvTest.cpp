@@ -228,6 +228,32 @@ TEST_F(LiveTv, LeavesStreamsThatGoOnForOthersOnceItsOwnCome)
     }
 }
 
+// Its streams appear on the way.
+TEST_F(LiveTv, GoesOnBesideAnotherProgrammeWithAClockOfItsOwn)
+{
+    constexpr size_t PacketSize = 188;
+    const std::string two = "-map 0 -map 1 -map 0 -map 1 -program st=0:st=1 -program st=2:st=3 -f mpegts ";
+    const std::string own = MakeBroadcast(two, 12), others = MakeBroadcast(two + "-output_ts_offset 6", 12);
+    ASSERT_EQ(own.size(), others.size());
+    for (size_t i = 0; i < own.size(); i += PacketSize)
+    {
+        const int id = (own[i + 1] & 0x1F) << 8 | static_cast<uint8_t>(own[i + 2]);
+        const bool isOther = id == 0x1001 || id == 0x102 || id == 0x103;
+        if (!isOther || i > own.size() / 4)
+            channel->bytes += (isOther ? others : own).substr(i, PacketSize);
+    }
+    channel->end = S_OK;
+    const Film film(Start(Mpeg2Ts, channel).Save(folder.Path("stream")));
+    const std::vector<double> flashes = film.Flashes(), beeps = film.beeps.begin()->second;
+    ASSERT_EQ(flashes.size(), 14u);
+    ASSERT_EQ(beeps.size(), flashes.size());
+    for (size_t i = 0; i < flashes.size(); ++i)
+    {
+        EXPECT_NEAR(flashes[i] - flashes[0], 0.8 * static_cast<double>(i), 0.05);
+        EXPECT_NEAR(beeps[i], flashes[i], 0.05);
+    }
+}
+
 TEST_F(LiveTv, ASilentOneHoldsUpNoRelease)
 {
     channel->bytes = MakeBroadcast("-f mpegts");
