@@ -67,7 +67,8 @@ HRESULT CTargetStream::Write(const void* buffer, ULONG size, ULONG* written)
         if (SUCCEEDED(hr))
             total += std::min(taken, size - total);
     }
-    m_file->hasRefused |= FAILED(hr);
+    if (FAILED(hr))
+        m_file->hasRefused = true;
     m_position += total;
     if (total)
         m_file->size = std::max(m_file->size, m_position);

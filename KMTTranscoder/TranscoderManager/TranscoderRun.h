@@ -61,7 +61,7 @@ private:
     State m_state = State::Idle;
     std::thread m_thread;
     std::atomic<DWORD> m_process = 0; // that has the thread
-    std::shared_future<void> m_end; // the thread has raised its last event
+    std::shared_future<void> m_end;   // the thread has raised its last event
     std::shared_ptr<CComPtr<IUnknown>> m_pLastReference;
     const std::shared_ptr<CWindowsEvent> m_pStop = std::make_shared<CWindowsEvent>(false, true);
 };
