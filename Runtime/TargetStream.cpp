@@ -24,10 +24,17 @@ HRESULT CTargetStream::BeginFile()
     if (ULARGE_INTEGER now{}; m_begin < 0 && !m_file->size &&
                               SUCCEEDED(CallClient([&] { return m_pStream->Seek({0}, STREAM_SEEK_CUR, &now); })))
         m_begin = static_cast<LONGLONG>(now.QuadPart);
-    m_canSeek =
-        m_begin >= 0 && SUCCEEDED(CallClient([&] { return m_pStream->Seek({m_begin}, STREAM_SEEK_SET, nullptr); }));
+    const auto canReach = [&](LONGLONG place) { return SUCCEEDED(Seek({place}, STREAM_SEEK_SET, nullptr)); };
+    m_canSeek = m_begin >= 0;
+    m_canSeek = canReach(0);
     if (!m_canSeek)
         return m_file->size ? STG_E_INVALIDFUNCTION : S_OK;
+    // Some only confirm the place where they are. Others just don't go behind their end, but can be read.
+    BYTE byte = 0;
+    ULONG read = 0;
+    const bool isLonger = SUCCEEDED(SetSize({1}));
+    m_canSeek = canReach(1) || (!isLonger && SUCCEEDED(CallClient([&] { return m_pStream->Read(&byte, 1, &read); })));
+    m_canSeek = canReach(0);
     m_position = m_file->size = 0;
     SetSize({0}); // a stream that can't may still be outgrown by the file
     return S_OK;
@@ -67,7 +74,8 @@ HRESULT CTargetStream::Write(const void* buffer, ULONG size, ULONG* written)
         if (SUCCEEDED(hr))
             total += std::min(taken, size - total);
     }
-    m_file->hasRefused |= FAILED(hr);
+    if (FAILED(hr))
+        m_file->hasRefused = true;
     m_position += total;
     if (total)
         m_file->size = std::max(m_file->size, m_position);

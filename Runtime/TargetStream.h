@@ -6,6 +6,7 @@
 
 #include <atlcom.h>
 
+#include <atomic>
 #include <memory>
 
 // Shows sinks and tag writers the file alone: it begins at 0, and Write takes all bytes or fails. Lives as long as the
@@ -47,7 +48,7 @@ private:
     struct File
     {
         LONGLONG size = 0;
-        bool hasRefused = false;
+        std::atomic<bool> hasRefused = false; // also read while a thread writes
     };
 
     CComPtr<IStream> m_pStream;

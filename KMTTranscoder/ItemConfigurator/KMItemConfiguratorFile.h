@@ -16,6 +16,8 @@ class CKMItemConfiguratorSourceFile : public CKMItemConfiguratorBase
 public:
     // As the client gave it.
     const std::wstring& GetSourceUri() const { return m_strSourceUri; }
+    // After a job: what was fetched for it goes.
+    void RenewSource();
 
 protected:
     // Takes the file's metadata; one without picture and sound is refused.
@@ -25,7 +27,7 @@ protected:
     std::wstring m_strSourceUri;
 
 private:
-    CComVariant m_source; // what URI access has fetched from a server stays for the job
+    CComVariant m_source; // what URI access has fetched from a server stays until the job is done
 };
 
 class CKMItemConfiguratorFileRoot : public CKMItemConfiguratorBase

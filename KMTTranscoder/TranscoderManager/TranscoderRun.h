@@ -5,6 +5,7 @@
 #include "Runtime/ClientCall.h"
 #include "Runtime/Foundation.h"
 
+#include <atomic>
 #include <functional>
 #include <future>
 #include <memory>
@@ -59,8 +60,8 @@ private:
     std::mutex m_lock;
     State m_state = State::Idle;
     std::thread m_thread;
-    DWORD m_process = 0;            // that has the thread
-    std::shared_future<void> m_end; // the thread has raised its last event
+    std::atomic<DWORD> m_process = 0; // that has the thread
+    std::shared_future<void> m_end;   // the thread has raised its last event
     std::shared_ptr<CComPtr<IUnknown>> m_pLastReference;
     const std::shared_ptr<CWindowsEvent> m_pStop = std::make_shared<CWindowsEvent>(false, true);
 };

@@ -476,7 +476,7 @@ bool SwapFiles(LPCWSTR one, LPCWSTR other)
         return false;
     if (rename(first.c_str(), second.c_str()) == 0 && rename(spare.c_str(), first.c_str()) == 0)
         return true;
-    rename(spare.c_str(), second.c_str());
-    unlink(spare.c_str());
+    if (rename(spare.c_str(), second.c_str()) == 0)
+        unlink(spare.c_str()); // both names may still be one file's, which stays so then
     return false;
 }

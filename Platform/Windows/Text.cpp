@@ -87,6 +87,7 @@ public:
                 continue; // the character isn't complete
             if (result == static_cast<size_t>(-1))
                 break;
+            iconv(m_handle, nullptr, nullptr, &to, &toLeft); // Hebrew letters wait for the signs that may follow
             *input += size;
             *left -= size;
             *outSize -= toLeft;
@@ -108,6 +109,15 @@ std::string CodePageName(UINT codePage)
 {
     switch (codePage)
     {
+    case 20866:
+        return "KOI8-R";
+    case 28592:
+        return "ISO-8859-2";
+    case 51932:
+        return "EUC-JP";
+    case 54936:
+        return "GB18030";
+    case 866:
     case 874:
     case 932:
     case 936:

@@ -149,10 +149,13 @@ public:
         return done < 0 ? STG_E_READFAULT : S_OK;
     }
 
-    static int64_t GetMostBytes()
+    static int64_t GetMostBytes() // 0: the folder can't be used
     {
-        const std::uintmax_t space = std::filesystem::space(std::filesystem::temp_directory_path()).available;
-        return static_cast<int64_t>(std::min(space / 2, LargestFile));
+        std::error_code error;
+        const std::filesystem::path folder = std::filesystem::temp_directory_path(error);
+        if (error || access(folder.c_str(), W_OK) != 0)
+            return 0;
+        return static_cast<int64_t>(std::min(std::filesystem::space(folder).available / 2, LargestFile));
     }
     HRESULT Fetch(bool mayNeverEnd)
     {

@@ -1,4 +1,5 @@
 // The subtitle engine "KaSubtitle.dll": text formats come out as SubRip text, VobSub as the pictures of a DVD.
+#include "Media/CodePages.h"
 #include "Media/SubtitleText.h"
 #include "Windows/Paths.h"
 #include "Windows/ThreadLocale.h"
@@ -93,8 +94,10 @@ std::string MakeUtf8(std::string text)
 {
     const bool isBigEndian = text.starts_with("\xFE\xFF") || (text.size() > 1 && !text[0] && text[1]);
     const bool isLittleEndian = text.starts_with("\xFF\xFE") || (text.size() > 1 && text[0] && !text[1]);
-    if (!isBigEndian && !isLittleEndian)
+    if (text.starts_with("# VobSub")) // its words aren't shown
         return text;
+    if (!isBigEndian && !isLittleEndian)
+        return Media::ReadCodePage(std::move(text));
     std::wstring wide;
     size_t at = 0;
     const auto take = [&]() -> uint32_t {

@@ -110,11 +110,17 @@ TEST(CodePages, ConvertBothWays)
         {CP_UTF8, "\xE2\x82\xAC", L"€"},
         {1252, "\x80\xFC", L"€ü"},
         {1251, "\xCF\xF0", L"Пр"},
+        {1255, "\xF9\xEC", L"של"},
+        {866, "\x8F\xE0", L"Пр"},
         {874, "\xA1\xD2", L"กา"},
         {932, "\x93\xFA\x96\x7B", L"日本"},
         {936, "\xD6\xD0", L"中"},
         {949, "\xC7\xD1", L"한"},
         {950, "\xA4\xA4", L"中"},
+        {20866, "\xF0\xD2", L"Пр"},
+        {28592, "\xB1\xE6", L"ąć"},
+        {51932, "\xC6\xFC\xCB\xDC", L"日本"},
+        {54936, "\xD6\xD0\x81\x30\x84\x36", L"中¥"},
     };
     for (const Case& c : cases)
     {

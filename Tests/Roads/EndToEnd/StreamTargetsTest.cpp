@@ -38,14 +38,18 @@ struct ClientStream : CForwardingStream
     }
     HRESULT Seek(LARGE_INTEGER move, DWORD origin, ULARGE_INTEGER* position) override
     {
-        return canSeek ? file->Seek(move, origin, position) : E_NOTIMPL;
+        ULARGE_INTEGER now{};
+        file->Seek({0}, STREAM_SEEK_CUR, &now);
+        const LONGLONG base = origin == STREAM_SEEK_SET ? 0 : static_cast<LONGLONG>(now.QuadPart);
+        const bool isThere = origin != STREAM_SEEK_END && base + move.QuadPart == static_cast<LONGLONG>(now.QuadPart);
+        return canSeek && (canMove || isThere) ? file->Seek(move, origin, position) : E_NOTIMPL;
     }
     HRESULT SetSize(ULARGE_INTEGER size) override { return canCut ? file->SetSize(size) : E_NOTIMPL; }
 
     CComPtr<IStream> file;
     ULONG mostAtOnce = 700;
     int writesLeft = INT_MAX, writesLeftForTags = INT_MAX;
-    bool canSeek = true, canCut = true, wasRead = false;
+    bool canSeek = true, canMove = true, canCut = true, wasRead = false;
     std::function<void()> onWrite;
 };
 
@@ -103,6 +107,20 @@ TEST_F(StreamTargets, HoldOneFileBehindTheClientsBytes)
         for (int run = 0; run < 2; ++run) // over half a file, and over a whole one
             EXPECT_EQ(Run(), "Finished");
         ExpectWholeFile("Tone");
+    }
+}
+
+TEST_F(StreamTargets, MayOnlyConfirmWhereTheyStand)
+{
+    for (const wchar_t* const type :
+         {KMT_PROFILETYPE_AUDIO_MP3, KMT_PROFILETYPE_AUDIO_MP3HD, KMT_PROFILETYPE_AUDIO_FLAC,
+          KMT_PROFILETYPE_AUDIO_WAVE, KMT_PROFILETYPE_KAVODIGITAL_GENERIC})
+    {
+        SCOPED_TRACE(Utf8FromWide(type));
+        Prepare(type, 0);
+        stream.canMove = false;
+        EXPECT_EQ(Run(), "Finished");
+        ExpectWholeFile("");
     }
 }
 

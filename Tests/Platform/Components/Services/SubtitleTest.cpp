@@ -99,6 +99,50 @@ TEST_F(Subtitles, ComeAsTextFromAllTextFormats)
     EXPECT_EQ(count, std::ssize(files));
 }
 
+// Each text is a whole file of one subtitle.
+TEST_F(Subtitles, AreReadInTheirCodePage)
+{
+    const std::string polish =
+        "Dzień dobry, panie Wiśniewski. Proszę usiąść.\r\nGdzie pan był wczoraj wieczorem?\r\n"
+        "Byłem w domu, oglądałem telewizję z żoną.\r\nCzy ktoś może to potwierdzić?\r\n"
+        "Moja żona, sąsiadka i mój młodszy brat.\r\nŚwietnie. Będziemy musieli z nimi porozmawiać.\r\n"
+        "Przecież już wszystko powiedziałem!\r\nWięc dlaczego znaleźliśmy tam pańską książkę?\r\n"
+        "Zgubiłem ją w zeszłym tygodniu, przysięgam.\r\nNie wierzę w ani jedno pańskie słowo.\r\n"
+        "Chcę zadzwonić do mojego adwokata.\r\nProszę bardzo. Ma pan pięć minut.";
+    const std::pair<UINT, std::string> files[] = {
+        {1251, "Привет, как дела?"},
+        {866, "Привет, как дела?"},
+        {20866, "Привет, как дела?"},
+        {1253, "Άντε, τι κάνεις;"},
+        {1255, "שלום, מה שלומך?"},
+        {1256, "مرحبا، كيف حالك؟"},
+        {54936, "什么\r\n我不知道。"},
+        {950, "我不知道你在說什麼。"},
+        {932, "どうしたの？"},
+        {51932, "どうしたの？"},
+        {949, "안녕하세요. 뭐라고요?"},
+        {1250, polish},
+        {28592, polish},
+        {1252, "Äußerst schön! NÖÖÖÖÖÖÖ!"},
+        {1252, "Où ça ?\r\n«Là-bas, à côté»"},
+        {1252, "¿Qué pasó, señor?"},
+        {CP_UTF8, "什么"},
+    };
+    for (LONG track = 0; const auto& [page, text] : files)
+    {
+        const std::wstring wide = WideFromUtf8(text);
+        std::string bytes(2 * text.size(), '\0');
+        bytes.resize(
+            static_cast<size_t>(WideCharToMultiByte(page, 0, wide.data(), static_cast<int>(wide.size()), bytes.data(),
+                                                    static_cast<int>(bytes.size()), nullptr, nullptr)));
+        ASSERT_TRUE(Open(L"a.srt", "1\n00:00:01,000 --> 00:00:02,000\n" + bytes + "\n"));
+        EXPECT_EQ(ReadAll(track++), "1000+1000 " + text + "; ") << page;
+    }
+    ASSERT_TRUE(
+        Open(L"damaged.srt", "1\n00:00:01,000 --> 00:00:02,000\nПривет\n\n2\n00:00:03,000 --> 00:00:04,000\n\xD0\n"));
+    EXPECT_EQ(ReadAll(std::ssize(files)), "1000+1000 Привет; 3000+1000 Ð; ");
+}
+
 TEST_F(Subtitles, TellTheirRateInEveryLocale)
 {
     const UserLocale german("de_DE");
@@ -147,7 +191,9 @@ TEST_F(Subtitles, ComeAsPicturesFromVobSub)
                                static_cast<char>(picture.size() + 9) + "\x81\x80\x05\x21\0\x01\0\x01\x20"s + picture;
     folder.Write(L"a.sub", packet);
     const std::string header = "# VobSub index file, v7 (do not modify this line!)\nsize: 720x576\n";
-    ASSERT_TRUE(Open(L"a.idx", header + "id: en, index: 0\ntimestamp: 00:00:02:000, filepos: 000000000\n"));
+    ASSERT_TRUE(Open(
+        L"a.idx",
+        header + "# \xD0\xF3\xF1\xF1\xEA\xE8\xE9\nid: ru, index: 0\ntimestamp: 00:00:02:000, filepos: 000000000\n"));
     EXPECT_TRUE(ReadAll(0) == "2000+1001 " + picture + "; ");
     KaSubtitleItem* item = nullptr;
     ASSERT_TRUE(engine->GetHeaderItem(0, &item));

@@ -1,4 +1,5 @@
 #include "Support/MediaGraph.h"
+#include "Support/ProcessState.h"
 
 #include <KavoServices.h>
 #include <comutils.h>
@@ -260,6 +261,21 @@ TEST(UriAccess, AConnectionThatBreaksOffIsNoEnd)
     std::string bytes(2 * half.size(), ' ');
     ULONG read = 0;
     EXPECT_TRUE(FAILED(stream->Read(bytes.data(), static_cast<ULONG>(bytes.size()), &read)));
+}
+
+TEST(UriAccess, ReadsFilesThatComeOnlyWholeWithoutAFolderForThem)
+{
+    const OwnTemporaryFiles folder;
+    setenv("TMPDIR", "/nonexistent", 1);
+    const SimpleServer server("HTTP/1.0 200 OK\r\nContent-Length: 5\r\n\r\nstart");
+    const auto source = Open<IKMDSCreateStream>(L"http://127.0.0.1:" + std::to_wstring(server.port) + L"/a.bin",
+                                                KMDS_ACCESSOR_CREATE_STREAM);
+    CComPtr<IStream> stream;
+    ASSERT_EQ(source->CreateStream(&stream), S_OK);
+    EXPECT_EQ(stream->Seek({-3}, STREAM_SEEK_END, nullptr), S_OK);
+    EXPECT_EQ(ReadAll(stream), "art");
+    EXPECT_EQ(stream->Seek({0}, STREAM_SEEK_SET, nullptr), S_OK);
+    EXPECT_EQ(ReadAll(stream), "start");
 }
 
 TEST(UriAccess, FetchesFilesThatComeOnlyWholeOrWhoseSizeNobodyTells)
