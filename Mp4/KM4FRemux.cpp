@@ -162,6 +162,7 @@ private:
     bool MayBeginPart(const KM4FRemuxTrack& next) const;
     KM4FError WriteQueue(bool isWhole);
     KM4FError FindJoin(const KM4FRemuxTrack& track, int64_t time, KM4FJoin& join);
+    static KM4FError JoinAtCursor(KM4FRemuxTrack& track, int64_t time, KM4FJoin& join);
     KM4FError BeginNextPart();
     KM4FError PassOverEarly(KM4FRemuxTrack& track, const KM4FJoin& join);
     KM4FError MeasureTail(int64_t time);
@@ -527,28 +528,36 @@ KM4FError KM4FRemuxContext::FindJoin(const KM4FRemuxTrack& track, int64_t time, 
         number = sync > number ? track.first : std::max(sync, track.first);
         KM4F_TRY(MoveTo(at, number));
         at.cursor.sampleCount = track.last;
-        join.first = at.cursor;
         const int64_t key = at.NextPresentation();
-        join.shown.reset();
-        join.early = 0;
-        for (uint32_t ahead = 0; ahead < kMostReordered && at.MayShowBefore(join.shown.value_or(INT64_MAX));)
-        {
-            const bool isFlushed = at.cursor.sampleNumber < flushed.sampleNumber;
-            if (const int64_t shown = at.NextPresentation(); shown >= time)
-                join.shown = std::min(shown, join.shown.value_or(shown));
-            else if (!isFlushed)
-            {
-                join.end = at.cursor.sampleNumber + 1;
-                ++join.early;
-            }
-            ahead += !isFlushed;
-            KM4F_TRY(at.Step());
-        }
+        KM4F_TRY(JoinAtCursor(at, time, join));
         // What is seen before a picture that needs no other may need the ones in front of it.
         if (number == track.first || !join.shown || key <= *join.shown)
             break;
     }
     reader = flushed;
+    return KM4F_Ok;
+}
+
+// What a part is like that begins with the sample at the cursor: when its first one is seen, and which samples behind
+// the cut are seen before it.
+KM4FError KM4FRemuxContext::JoinAtCursor(KM4FRemuxTrack& track, int64_t time, KM4FJoin& join)
+{
+    join.first = track.cursor;
+    join.shown.reset();
+    join.early = 0;
+    for (uint32_t ahead = 0; ahead < kMostReordered && track.MayShowBefore(join.shown.value_or(INT64_MAX));)
+    {
+        const bool isFlushed = track.cursor.sampleNumber < join.flushed;
+        if (const int64_t shown = track.NextPresentation(); shown >= time)
+            join.shown = std::min(shown, join.shown.value_or(shown));
+        else if (!isFlushed)
+        {
+            join.end = track.cursor.sampleNumber + 1;
+            ++join.early;
+        }
+        ahead += !isFlushed;
+        KM4F_TRY(track.Step());
+    }
     return KM4F_Ok;
 }
 

@@ -173,7 +173,7 @@ std::vector<ByteRange> FindOverfullTags(IByteReader* bytes)
             continue;
         }
         const auto size = static_cast<ULONG>(std::max<int64_t>(0, std::min<int64_t>(end, length) - begin));
-        for (const ByteRange& part : FindOverfullParts(ReadBytes(bytes, begin, size)))
+        for (const ByteRange& part : FindOverfullParts(ReadBytes(bytes, begin, size), static_cast<size_t>(end - begin)))
             overfull.push_back({begin + part.begin, begin + part.end});
     }
     return overfull;

@@ -45,10 +45,11 @@ bool IsZlib(std::string_view data)
 struct Zipped
 {
     size_t begin = 0, unpacked = 0; // not much more than is asked for
+    size_t read = 0;
 };
 Zipped Unpack(std::string_view frame, bool hasZeros, size_t most)
 {
-    constexpr size_t Flags = 9, HeadSize = 14, PartSize = 0x400; // with the unpacked size
+    constexpr size_t Flags = 9, HeadSize = 14, PartSize = 0x100; // with the unpacked size
     constexpr char IsZipped = static_cast<char>(0x88);           // in version 3 or 4
     size_t at = 0;
     bool isZipped = false;
@@ -62,6 +63,7 @@ Zipped Unpack(std::string_view frame, bool hasZeros, size_t most)
     z_stream stream{};
     if (inflateInit(&stream) != Z_OK)
         return {begin};
+    size_t read = 0;
     do
     {
         if (!stream.avail_in)
@@ -70,16 +72,18 @@ Zipped Unpack(std::string_view frame, bool hasZeros, size_t most)
                 part += frame[at];
             stream.next_in = reinterpret_cast<Bytef*>(part.data());
             stream.avail_in = static_cast<uInt>(part.size());
+            read += part.size();
         }
         stream.next_out = unpacked.data();
         stream.avail_out = static_cast<uInt>(unpacked.size());
     } while (inflate(&stream, Z_NO_FLUSH) == Z_OK && stream.total_out <= most);
     inflateEnd(&stream);
-    return {begin, stream.total_out};
+    return {begin, stream.total_out, read};
 }
 
-// Readers differ in how they get from one frame to the next, so each place is looked at that could be one.
-size_t FindName(std::string_view tag, size_t at)
+// Readers differ in how they get from one frame to the next, so each place is looked at that could be one. None takes a
+// frame that is larger than the tag: most of what looks like a name is part of a cover.
+size_t FindName(std::string_view tag, size_t at, size_t tagSize)
 {
     constexpr size_t NameSize = 4;
     const auto isOfName = [](char c) { return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9'); };
@@ -88,29 +92,31 @@ size_t FindName(std::string_view tag, size_t at)
         size_t letters = 0;
         while (letters < NameSize && isOfName(tag[at + NameSize - 1 - letters]))
             ++letters;
-        if (letters == NameSize)
+        if (letters < NameSize)
+            at += NameSize - 1 - letters; // no name has the other one
+        else if (at + NameSize < tag.size() && (size_t{tag[at + NameSize] & 0x7Fu} << 21) <= tagSize)
             return at;
-        at += NameSize - 1 - letters; // no name has the other one
     }
     return tag.npos;
 }
 } // namespace
 
-std::vector<ByteRange> FindOverfullParts(std::string_view tag)
+std::vector<ByteRange> FindOverfullParts(std::string_view tag, size_t tagSize)
 {
     constexpr size_t NameSize = 4, SizeSize = 4, HeadSize = 10, MostNested = 64, MostParts = 64;
     const std::vector<ByteRange> all{{0, static_cast<int64_t>(tag.size())}};
     if (HasTooManyFrames(tag, 4, 8, 10) || HasTooManyFrames(tag, 3, 6, 6))
         return all;
     std::vector<ByteRange> parts;
-    size_t unpacked = 0;
+    size_t unpacked = 0, read = 0;
     std::vector<size_t> chapterEnds;
-    for (size_t at = FindName(tag, 0); at != tag.npos; at = FindName(tag, at + 1))
+    for (size_t at = FindName(tag, 0, tagSize); at != tag.npos; at = FindName(tag, at + 1, tagSize))
     {
         const std::string_view frame = tag.substr(at), name = frame.substr(0, NameSize);
         const Zipped plain = Unpack(frame, false, MostUnpacked - unpacked),
                      withZeros = Unpack(frame, true, MostUnpacked - unpacked);
         const size_t more = std::max(plain.unpacked, withZeros.unpacked);
+        read += plain.read + withZeros.read;
         if (unpacked + more <= MostUnpacked)
             unpacked += more;
         else
@@ -121,7 +127,8 @@ std::vector<ByteRange> FindOverfullParts(std::string_view tag)
             std::erase_if(chapterEnds, [&](size_t end) { return end <= at; });
             chapterEnds.push_back(at + HeadSize + 2 * ReadSize(frame.substr(NameSize, SizeSize))); // with zeros
         }
-        if (chapterEnds.size() > MostNested || parts.size() > MostParts)
+        // Zipped frames don't overlap, so each byte is read once in either way.
+        if (chapterEnds.size() > MostNested || parts.size() > MostParts || read > 2 * tag.size() + MostUnpacked)
             return all;
     }
     return parts;

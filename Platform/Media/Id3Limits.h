@@ -10,6 +10,7 @@
 namespace Media
 {
 // What has to be hidden of a tag's content, or of a part of it, because it holds more than anybody needs: all of it, or
-// the first bytes of a zipped frame, without which nobody can unpack it.
-std::vector<ByteRange> FindOverfullParts(std::string_view content);
+// the first bytes of a zipped frame, without which nobody can unpack it. tagSize: as the tag tells it, though the file may
+// end before.
+std::vector<ByteRange> FindOverfullParts(std::string_view content, size_t tagSize);
 } // namespace Media

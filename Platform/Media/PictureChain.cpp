@@ -284,6 +284,14 @@ bool HasHiddenRange(AVPixelFormat format, AVColorRange range)
     return range == AVCOL_RANGE_JPEG && pixels && !(pixels->flags & AV_PIX_FMT_FLAG_RGB) &&
            pixels->nb_components >= 3 && !std::string_view(pixels->name).starts_with("yuvj");
 }
+
+// They don't mind which field comes first, nor that it changes.
+bool FitSameFilters(const PictureFormat& one, const PictureFormat& other)
+{
+    return one.width == other.width && one.height == other.height && one.pixelFormat == other.pixelFormat &&
+           one.isFullRange == other.isFullRange && av_cmp_q(one.pixelAspect, other.pixelAspect) == 0 &&
+           av_cmp_q(one.timeBase, other.timeBase) == 0 && one.HasFields() == other.HasFields();
+}
 } // namespace
 
 PictureFormat GetPictureFormat(const MediaStream& stream)
@@ -505,6 +513,36 @@ void PictureChain::SetBlending(bool isWanted)
     m_graph.isBlending = isWanted;
 }
 
+PictureFormat PictureChain::GetFormat(const AVFrame& frame, AVRational timeBase) const
+{
+    const auto pixelFormat = static_cast<AVPixelFormat>(frame.format);
+    PictureFormat format{{m_sourceRate}, pixelFormat, frame.width, frame.height, OneIfNone(frame.sample_aspect_ratio),
+                         timeBase};
+    format.isFullRange = HasHiddenRange(pixelFormat, frame.color_range);
+    // Also in a source that doesn't tell, or not yet: the first such picture changes what is done with all others.
+    if (IsInterlaced(frame) || m_source.HasFields())
+        format.fieldOrder = IsInterlaced(frame) && !IsTopFieldFirst(frame) ? AV_FIELD_BB : AV_FIELD_TT;
+    return format;
+}
+
+// What is still in the old filters comes first.
+void PictureChain::ChangeSource(const PictureFormat& format)
+{
+    const bool isFirst = m_source.width == 0;
+    if (!isFirst)
+    {
+        Close();
+        for (Ready rest; Pull(&rest);)
+            m_ready.push_back(std::move(rest));
+    }
+    m_source = format;
+    PictureFormat result;
+    m_graph = Build(m_steps, m_source, &result);
+    // Whoever takes the pictures has settled on the size of the first ones.
+    if (isFirst && !m_steps.width && !m_steps.height)
+        m_steps.KeepSize(result);
+}
+
 HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
 {
     return Guarded([&]() -> HRESULT {
@@ -514,36 +552,12 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
             m_hasEnded = true;
             return S_OK;
         }
-        const AVRational aspect = OneIfNone(frame->sample_aspect_ratio);
-        const auto pixelFormat = static_cast<AVPixelFormat>(frame->format);
-        const bool isFullRange = HasHiddenRange(pixelFormat, frame->color_range);
-        // Also in a source that doesn't tell, or not yet: the first such picture changes what is done with all others.
-        const bool isInterlaced = IsInterlaced(*frame) || m_source.fieldOrder != AV_FIELD_PROGRESSIVE;
-        const bool isNew = frame->width != m_source.width || frame->height != m_source.height ||
-                           pixelFormat != m_source.pixelFormat || isFullRange != m_source.isFullRange ||
-                           av_cmp_q(aspect, m_source.pixelAspect) != 0 || av_cmp_q(timeBase, m_source.timeBase) != 0 ||
-                           (isInterlaced && m_source.fieldOrder == AV_FIELD_PROGRESSIVE);
-        if (isNew)
+        if (const PictureFormat format = GetFormat(*frame, timeBase); !FitSameFilters(format, m_source))
         {
-            const bool isFirst = m_source.width == 0;
             // At a new rate the pictures stand where they stood, not on the nearest part of a second.
-            if (isFirst && m_steps.HasNewRate() && frame->pts != AV_NOPTS_VALUE)
+            if (!m_source.width && m_steps.HasNewRate() && frame->pts != AV_NOPTS_VALUE)
                 m_start = ToMediaTime(frame->pts, timeBase);
-            if (!isFirst)
-            {
-                Close();
-                for (Ready rest; Pull(&rest);)
-                    m_ready.push_back(std::move(rest));
-            }
-            m_source = {{m_sourceRate}, pixelFormat, frame->width, frame->height, aspect, timeBase};
-            m_source.isFullRange = isFullRange;
-            if (isInterlaced)
-                m_source.fieldOrder = IsInterlaced(*frame) && !IsTopFieldFirst(*frame) ? AV_FIELD_BB : AV_FIELD_TT;
-            PictureFormat result;
-            m_graph = Build(m_steps, m_source, &result);
-            // Whoever takes the pictures has settled on the size of the first ones.
-            if (isFirst && !m_steps.width && !m_steps.height)
-                m_steps.KeepSize(result);
+            ChangeSource(format);
         }
         const int64_t length = Duration(*frame) > 0   ? Duration(*frame)
                                : m_sourceRate.num > 0 ? GetLength(m_sourceRate)
@@ -557,7 +571,7 @@ HRESULT PictureChain::Put(const AVFrame* frame, AVRational timeBase)
             m_ready.push_back({std::move(same), timeBase});
             return S_OK;
         }
-        if (m_steps.deinterlace == KaDeinterlace_Blend && m_steps.isMarkedOnly && isInterlaced)
+        if (m_steps.deinterlace == KaDeinterlace_Blend && m_steps.isMarkedOnly && m_source.HasFields())
             SetBlending(IsInterlaced(*frame));
         const FramePtr picture(av_frame_clone(frame));
         if (!picture)

@@ -148,6 +148,8 @@ private:
     };
     static Graph Build(const PictureSteps& steps, const PictureFormat& source, PictureFormat* result,
                        int threads = 0); // 0: as many as help
+    PictureFormat GetFormat(const AVFrame& frame, AVRational timeBase) const;
+    void ChangeSource(const PictureFormat& format);
     int64_t GetLength(AVRational rate) const;
     void Close();
     bool Pull(Ready* picture);

@@ -129,7 +129,7 @@ void RenderPlan::AddCrop(const Media::PictureFormat& source, PicturePlan& plan) 
     plan.steps.crop = plan.steps.GetPart(source);
 }
 
-void RenderPlan::AddSize(const Media::PictureFormat& source, const char* container, PicturePlan& plan) const
+void RenderPlan::AddSize(const Media::PictureFormat& source, PicturePlan& plan) const
 {
     const std::string codec = GetCodec("video", 0);
     const SettingsGroup size = FindGroup("video.resize.name", codec);
@@ -192,8 +192,12 @@ void RenderPlan::AddSize(const Media::PictureFormat& source, const char* contain
     steps.placement = static_cast<KaFramePlacement>(size.Number("video.resizer.placement", KaPlacement_Letterbox));
     if (FindGroup("video.aisr.name", codec).Number("aisr.model") != 0)
         steps.method = KaResize_Lanczos;
+}
 
-    const SettingsGroup rate = FindGroup("video.framerate.name", codec);
+void RenderPlan::AddRate(const Media::PictureFormat& source, const char* container, PicturePlan& plan) const
+{
+    const SettingsGroup rate = FindGroup("video.framerate.name", GetCodec("video", 0));
+    Media::PictureSteps& steps = plan.steps;
     steps.frameRate = Media::GetFrameRate(rate.Number("video.time.resolution"), rate.Number("video.time.increment"));
     plan.encoder.hasFixedRate = Media::FindContainer(container).countsPictures;
     if (plan.encoder.hasFixedRate && !steps.frameRate.num)
@@ -261,7 +265,8 @@ PicturePlan RenderPlan::PlanPicture(const Media::PictureFormat& source, const ch
         plan.steps.deinterlace = KaDeinterlace_InterpolateAdaptive;
 
     AddCrop(source, plan);
-    AddSize(source, container, plan);
+    AddSize(source, plan);
+    AddRate(source, container, plan);
     AddPlugins(plan.steps);
     AddEncoder(codec, plan);
     const Media::Container::Code& known = Media::FindContainer(container).code;

@@ -42,7 +42,8 @@ private:
     SettingsGroup FindGroup(const char* component, const std::string& codec, LONG stream = 0) const;
     std::string GetCodec(const char* kind, LONG stream) const;
     void AddCrop(const Media::PictureFormat& source, PicturePlan& plan) const;
-    void AddSize(const Media::PictureFormat& source, const char* container, PicturePlan& plan) const;
+    void AddSize(const Media::PictureFormat& source, PicturePlan& plan) const;
+    void AddRate(const Media::PictureFormat& source, const char* container, PicturePlan& plan) const;
     void AddPlugins(Media::PictureSteps& steps) const;
     void AddEncoder(const std::string& codec, PicturePlan& plan) const;
 

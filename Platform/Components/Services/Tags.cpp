@@ -76,7 +76,7 @@ public:
         data.resize(static_cast<unsigned>(Read(m_position, data.data(), data.size())));
         m_position += data.size();
         if (m_isAtTag)
-            Hide(data, Media::FindOverfullParts({data.data(), data.size()}));
+            Hide(data, Media::FindOverfullParts({data.data(), data.size()}, size));
         m_isAtTag = data.startsWith("ID3");
         return data;
     }

@@ -76,6 +76,20 @@ public:
     }
 };
 
+inline std::string Number(size_t value, int size)
+{
+    std::string bytes;
+    while (size-- > 0)
+        bytes += static_cast<char>(value >> 8 * size);
+    return bytes;
+}
+// Puts another table behind the rest, and its sector where that is told.
+inline void SetTable(std::string& tables, size_t place, const std::string& table)
+{
+    tables.replace(place, 4, Number(tables.size() / 2048, 4));
+    tables += table + std::string(2048 - table.size() % 2048, '\0');
+}
+
 // The scene of a picture, as the first letter of its colour.
 inline char GetScene(const Picture& picture)
 {

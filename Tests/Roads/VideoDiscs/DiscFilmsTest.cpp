@@ -479,25 +479,12 @@ TEST(DamagedDiscs, OpenWithoutAFileBesideTheFoldersOfABluRay)
     EXPECT_EQ(DiscClient("bluray", WideFromUtf8(path)).opened, S_OK);
 }
 
-std::string Number(size_t value, int size)
-{
-    std::string bytes;
-    while (size-- > 0)
-        bytes += static_cast<char>(value >> 8 * size);
-    return bytes;
-}
 size_t GetNumber(const std::string& bytes, size_t at, int size)
 {
     size_t value = 0;
     for (const char byte : bytes.substr(at, size))
         value = value << 8 | static_cast<uint8_t>(byte);
     return value;
-}
-// Puts another table behind the rest, and its sector where that is told.
-void SetTable(std::string& tables, size_t place, const std::string& table)
-{
-    tables.replace(place, 4, Number(tables.size() / 2048, 4));
-    tables += table + std::string(2048 - table.size() % 2048, '\0');
 }
 
 // 99 titles with nine angles of 999 chapters; each has a chain with 255 cells, which are all the one with a jump.

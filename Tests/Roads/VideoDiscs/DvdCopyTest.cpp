@@ -377,13 +377,20 @@ TEST(DvdCopy, FailsWithTheCodeOfItsTrouble)
 {
     for (const int divisor : {25, 1000})
         Copy(Disc("cinema"), Shrunk(Disc("cinema"), divisor)).ExpectFailure("Failed 1");
-    const DiscCopy cut("full"), scrambled("full");
+    const DiscCopy cut("full"), scrambled("full"), lying("full");
     cut.Patch(L"VIDEO_TS/VTS_03_1.VOB", [](std::string& vob) { vob.resize(vob.size() - 2048); });
     scrambled.Patch(L"VIDEO_TS/VTS_01_1.VOB", [](std::string& vob) { vob[FindMiddle(vob) + 20] |= 0x10; });
+    lying.Patch(L"VIDEO_TS/VTS_01_0.IFO", [](std::string& tables) {
+        std::string languages = Number(2000, 2) + Number(0, 6);
+        for (size_t place = 13; place < 16'000; place += 8) // lists of menus that lie within each other
+            languages += Number(place, 8);
+        SetTable(tables, 0xD0, languages + std::string(70'000, '\0'));
+    });
     for (const Settings& settings : {Settings{}, Shrunk(Disc("full"))})
     {
         Copy(cut.Path(), settings).ExpectFailure("Failed 6");
         Copy(scrambled.Path(), settings).ExpectFailure("Failed 18");
+        Copy(lying.Path(), settings).ExpectFailure("Failed 6");
     }
 }
 

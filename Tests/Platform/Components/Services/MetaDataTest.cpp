@@ -407,12 +407,26 @@ TEST_F(MetaDataLibrary, LeavesOutOverfullTags)
     for (int i = 0; i < 20'000; ++i)
         texts += "TIT2" + Number(2, 7) + std::string("\0\0\0x", 4);
 
+    // Zipped frames within a frame. Each leads past the others to the same 200 KB, which never give a byte.
+    std::string slow;
+    for (size_t way = 30 * 21; way > 0;)
+    {
+        way -= 21;
+        slow += "TXXX" + Number(1, 7) + std::string("\0\x08\0\0\0\0\x78\1\0", 9);
+        for (const size_t part : {way, way >> 8, ~way, ~way >> 8})
+            slow += static_cast<char>(part);
+    }
+    for (int i = 0; i < 40'000; ++i)
+        slow += std::string("\0\0\0\xFF\xFF", 5);
+    slow = "PRIV" + Number(slow.size(), 7) + std::string(2, '\0') + slow;
+
     const std::string artist = "TPE1" + Number(5, 7) + std::string("\0\0\3Beth", 7);
 
     folder.Make("a.mp3", std::string(Tone) + "-id3v2_version 0 -write_id3v1 0");
     folder.Make("a.wav", Tone);
     folder.Make("a.aiff", Tone);
-    for (const auto& [frames, kept] : {std::pair{title + artist, L"Beth"}, {chapters + artist, L""}, {texts, L""}})
+    for (const auto& [frames, kept] :
+         {std::pair{title + artist, L"Beth"}, {chapters + artist, L""}, {texts, L""}, {slow + artist, L""}})
     {
         const std::string tag = std::string("ID3\4\0\0", 6) + Number(frames.size(), 7) + frames;
         for (const char* const name : {"a.mp3", "a.aiff", "a.wav"})

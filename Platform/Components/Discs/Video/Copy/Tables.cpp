@@ -67,9 +67,16 @@ std::set<size_t> Tables::GetChains(Domain domain) const
             lists.insert(language);
     else if (!m_isManager)
         lists.insert(FindTable(TitleChains));
+    size_t rows = 0;
     for (const size_t list : lists)
-        for (const size_t chain : GetParts(list, 8))
-            chains.insert(chain);
+    {
+        const std::vector<size_t> parts = GetParts(list, 8);
+        chains.insert(parts.begin(), parts.end());
+        rows += parts.size();
+        // Lists don't overlap, nor do chains.
+        if (rows * 8 + chains.size() * ChainSize > m_source.size())
+            ThrowDamaged();
+    }
     return chains;
 }
 
