@@ -1,10 +1,10 @@
 // The encoder part of MP4 files and their family. One filter scales, encodes, multiplexes and writes; what it is to do
 // stands in an encoder profile, which is filled here.
+#include "KMTTranscoder/GraphBuilders/EncoderSetup/KDApplyProfile.h"
 #include "KMTTranscoder/GraphBuilders/GraphFactories.h"
 #include "KMTTranscoder/GraphBuilders/PictureTarget.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDParameters.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDProfiles.h"
-#include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
 #include "KMTTranscoder/Helper/PixelAspect.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "KMTTranscoder/ProfileSchema/PictureLimits.h"

@@ -1,8 +1,8 @@
 // The settings of the encoder's components: size, rate control, coding tools, sound, acceleration; and the files that
 // they leave.
+#include "KMTTranscoder/GraphBuilders/EncoderSetup/KDApplyProfile.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDAcceleration.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDParameters.h"
-#include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
 #include "KMTTranscoder/Helper/PixelAspect.h"
 #include "Runtime/Foundation.h"
 

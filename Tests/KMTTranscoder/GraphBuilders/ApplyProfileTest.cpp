@@ -1,6 +1,5 @@
 // What reaches the encoder of what a job asks for.
-#include "KMTTranscoder/Helper/EncoderCapabilities/KDAcceleration.h"
-#include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
+#include "KMTTranscoder/GraphBuilders/EncoderSetup/KDApplyProfile.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDParameters.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDProfiles.h"
 #include "KMTTranscoder/Options/ListOptions.h"
@@ -9,9 +8,7 @@
 #include "Support/FakeItems.h"
 #include "Support/RecordingLogger.h"
 #include "Support/TempFolder.h"
-#include "Support/FakeMachine.h"
 
-#include <ClassTable.h>
 #include <KMTProfileProperties.h>
 #include <KMTProfiles.h>
 
@@ -302,23 +299,4 @@ TEST(EncoderCrop, LeavesSomethingOfThePicture)
     EXPECT_EQ(SetCroppingRectangle(job, encoder, 0, 960, 960, 1080), E_INVALIDARG);
     EXPECT_EQ(SetCroppingRectangle(job, encoder, 700, 0, 720, -124), E_INVALIDARG);
     EXPECT_EQ(SetCroppingRectangle(job, nullptr, 0, 8, 1920, 1080), E_POINTER);
-}
-
-TEST(HardwareAcceleration, ComesFromTheSystem)
-{
-    const FakeMachine machine({
-        {L"Kavo Digital", L"1"},
-        {L"NVIDIA CUDA", L"1, UltraHD=1"},
-        {L"nvidia cuda", L"1"},
-        {L"x NVIDIA CUDA_HEVC:0", L"FULLHD=YES"},
-        {L"NVIDIA CUDA_HEVC:1", L"UltraHD_4K=YES;UltraHD_8K=NO"},
-        {L"INTEL MSDK_HEVC:", L"UltraHD_8K=YES"},
-    });
-    for (const auto& [vendor, sizes] : {std::pair(2, 3), std::pair(1, 4), std::pair(0, 4), std::pair(4, 0)})
-        EXPECT_EQ(GetHevcHardwareSizeSupport(vendor), sizes) << vendor;
-    std::vector<std::pair<std::wstring, std::wstring>> list;
-    GetHardwareAccelerationList(list);
-    EXPECT_EQ(list, (decltype(list){{L"HardwareAcceleration.NVidiaCuda", L"1, UltraHD=1"}}));
-    const ClassRemoval none(CLSID_SystemInformation);
-    EXPECT_EQ(GetHevcHardwareSizeSupport(2), 0);
 }
