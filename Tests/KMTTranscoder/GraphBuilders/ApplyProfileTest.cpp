@@ -115,9 +115,9 @@ TEST(ApplyProfile, WritesTypedProfiles)
                                   {"aacenc.0", "soundproc.channels", VT_INT, L"2"},
                               });
 
-    CComVariant extension;
-    ASSERT_EQ(typed->GetExtension(CComBSTR(KMT_PROFILEEXTENSION_KAVODIGITAL_FOURCC), &extension), S_OK);
-    const CComQIPtr<IKMTranscoderProfileExtensionKavoDigitalFourCC> fourCC(extension.punkVal);
+    using namespace TypedProfiles;
+    const auto fourCC =
+        Extension<IKMTranscoderProfileExtensionKavoDigitalFourCC>(typed, KMT_PROFILEEXTENSION_KAVODIGITAL_FOURCC);
     const std::pair<const wchar_t*, const wchar_t*> codes[] = {{L"XVI", nullptr}, {L"XVID", L"1145656920"}};
     for (const auto& [text, value] : codes)
     {
@@ -126,6 +126,16 @@ TEST(ApplyProfile, WritesTypedProfiles)
         ASSERT_EQ(ApplyProfile(CProfileWrapper(typed), nullptr, other, 1, 0), S_OK);
         ExpectParameters(other, {{"avcenc.0", "mpeg4.customfourcc", VT_UI4, value}});
     }
+
+    typed->SetVideoEncodingType(CComBSTR(L"mpeg4"));
+    Extension<IKMTranscoderProfileExtensionKavoDigitalASP>(typed, KMT_PROFILEEXTENSION_KAVODIGITAL_ASP)
+        ->SetQuarterPixel(VARIANT_TRUE);
+    for (const char* key : {"mpeg4.features.4mv", "mpeg4.mpeg_quantization"})
+        SetParamInt(encoder, 9, key, "mpeg4enc.0");
+    ASSERT_EQ(ApplyProfile(CProfileWrapper(typed), nullptr, encoder, 1, 0), S_OK);
+    ExpectParameters(encoder, {{"mpeg4enc.0", "mpeg4.features.4mv", VT_INT, L"0"},
+                               {"mpeg4enc.0", "mpeg4.features.quarter_pixel", VT_INT, L"1"},
+                               {"mpeg4enc.0", "mpeg4.mpeg_quantization", VT_INT, L"9"}});
 }
 
 TEST(ApplyProfile, DeinterlacesWhatCanOnlyBeProgressive)
