@@ -2,7 +2,7 @@
 
 #include "Helper/DirectShowHelper.h"
 #include "Helper/FilterBlocker.h"
-#include "KMTTranscoder/Helper/EncoderSetup/StreamConfiguration.h"
+#include "KMTTranscoder/GraphBuilders/EncoderSetup/StreamConfiguration.h"
 
 #include <KavoFilters.h>
 #include <streams.h>

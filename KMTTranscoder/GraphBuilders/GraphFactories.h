@@ -17,16 +17,27 @@
 using DirectShowHelper::PinList;
 struct IKMPCSequentialReader;
 
+// What a stage builds its part for. Failed calls are logged with these names.
+struct GraphTask
+{
+    IKMTranscoderOptions* pOptions;
+    IKMRTTObjectInfo* pObjectInfo;
+    const wchar_t* wszProfileType;
+    CProfileWrapper& profileWrapper;
+    IGraphBuilder* pGraph = nullptr; // null when a factory is only asked whether it can
+};
+// The caller's lists.
+struct GraphPins
+{
+    PinList &video, &audio, &subpicture;
+};
+
 class IKMTEncoderGraphFactory
 {
 public:
     virtual ~IKMTEncoderGraphFactory() = default;
-    virtual bool CanCreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                                       const wchar_t* wszProfileType, CProfileWrapper& profileWrapper) = 0;
-    virtual HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                                       const wchar_t* wszProfileType, CProfileWrapper& profileWrapper,
-                                       IGraphBuilder* pGraph, PinList& videoPinList, PinList& audioPinList,
-                                       PinList& subpicturePinList, IBaseFilter** ppSinkFilter) = 0;
+    virtual bool CanCreateEncoderGraph(const GraphTask& task) = 0;
+    virtual HRESULT CreateEncoderGraph(const GraphTask& task, const GraphPins& pins, IBaseFilter** ppSinkFilter) = 0;
     virtual bool CanValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
                                     const wchar_t* wszProfileType, IKMTranscoderProfile* pProfile) = 0;
     virtual HRESULT ValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
@@ -41,9 +52,7 @@ public:
     virtual ~IKMTEncoderGraphFactoryRealtime() = default;
     virtual bool CanCreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
                                        IKMTranscoderProfile* pProfile) = 0;
-    virtual HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                                       IKMTranscoderProfile* pProfile, IGraphBuilder* pGraph, PinList& videoPinList,
-                                       PinList& audioPinList, IBaseFilter** ppSinkFilter) = 0;
+    virtual HRESULT CreateEncoderGraph(const GraphTask& task, const GraphPins& pins, IBaseFilter** ppSinkFilter) = 0;
     virtual bool CanValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
                                     IKMTranscoderProfile* pProfile) = 0;
     virtual HRESULT ValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
@@ -54,12 +63,8 @@ class IKMTSourceGraphFactory
 {
 public:
     virtual ~IKMTSourceGraphFactory() = default;
-    virtual bool IsSourceSupported(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                                   const wchar_t* wszProfileType, CProfileWrapper& profileWrapper) = 0;
-    virtual HRESULT CreateSourceGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                                      const wchar_t* wszProfileType, CProfileWrapper& profileWrapper,
-                                      IGraphBuilder* pGraph, PinList& videoPinList, PinList& audioPinList,
-                                      PinList& subpicturePinList) = 0;
+    virtual bool IsSourceSupported(const GraphTask& task) = 0;
+    virtual HRESULT CreateSourceGraph(const GraphTask& task, const GraphPins& pins) = 0;
     virtual bool CanValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
                                     const wchar_t* wszProfileType, IKMTranscoderProfile* pProfile) = 0;
     virtual HRESULT ValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
@@ -70,9 +75,7 @@ class IKMTTransformGraphFactory
 {
 public:
     virtual ~IKMTTransformGraphFactory() = default;
-    virtual HRESULT CreateTransformGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                                         CProfileWrapper& profileWrapper, IGraphBuilder* pGraph, PinList& videoPinList,
-                                         PinList& audioPinList) = 0;
+    virtual HRESULT CreateTransformGraph(const GraphTask& task, const GraphPins& pins) = 0;
     virtual bool CanValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo,
                                     IKMTranscoderProfile* pProfile)
     {
@@ -110,8 +113,7 @@ class CKMTEncoderGraphFactoryBase : public IKMTEncoderGraphFactory
 {
 public:
     CKMTEncoderGraphFactoryBase(const wchar_t* wszKey, ProfileHelperKind kind) : m_wszKey(wszKey), m_kind(kind) {}
-    bool CanCreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                               const wchar_t* wszProfileType, CProfileWrapper& profileWrapper) override;
+    bool CanCreateEncoderGraph(const GraphTask& task) override;
     bool CanValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
                             const wchar_t* wszProfileType, IKMTranscoderProfile* pProfile) override;
     HRESULT ValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
@@ -130,8 +132,7 @@ protected:
 namespace GraphBuilders
 {
 // The job goes on with a copy of a typed profile, which the factory has validated; the client's stays as it is.
-HRESULT TakeValidCopy(IKMTEncoderGraphFactory& factory, IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                      const wchar_t* wszProfileType, CProfileWrapper& profileWrapper);
+HRESULT TakeValidCopy(IKMTEncoderGraphFactory& factory, const GraphTask& task);
 
 // The makers that the registry calls, in its order; each hands out a new object.
 std::unique_ptr<IKMTSourceGraphFactory> CreateSourceGraphFactoryDefault();

@@ -111,14 +111,12 @@ try
         return E_POINTER;
     CComBSTR bstrProfileType;
     profileWrapper.GetProfileType(&bstrProfileType);
+    const GraphTask task{pOptions, pObjectInfo, bstrProfileType, profileWrapper, pGraph};
     const std::lock_guard lock(m_lock);
     IKMTSourceGraphFactory* pFactory =
-        FindFirst(L"IsSourceSupportedBySourceGraphFactory", m_sourceFactories, [&](IKMTSourceGraphFactory& factory) {
-            return factory.IsSourceSupported(pOptions, pObjectInfo, bstrProfileType, profileWrapper);
-        });
-    return pFactory ? pFactory->CreateSourceGraph(pOptions, pObjectInfo, bstrProfileType, profileWrapper, pGraph,
-                                                  videoPinList, audioPinList, subpicturePinList)
-                    : E_FAIL;
+        FindFirst(L"IsSourceSupportedBySourceGraphFactory", m_sourceFactories,
+                  [&](IKMTSourceGraphFactory& factory) { return factory.IsSourceSupported(task); });
+    return pFactory ? pFactory->CreateSourceGraph(task, {videoPinList, audioPinList, subpicturePinList}) : E_FAIL;
 }
 KM_END_METHOD
 
@@ -135,9 +133,10 @@ try
     CComBSTR bstrProfileType;
     KM_TRY(ReadProfileType(profileWrapper, bstrProfileType));
     const std::lock_guard lock(m_lock);
+    PinList noSubpictures; // they go from the source to the encoder
     for (const auto& pFactory : m_transformFactories)
-        KM_TRY(
-            pFactory->CreateTransformGraph(pOptions, pObjectInfo, profileWrapper, pGraph, videoPinList, audioPinList));
+        KM_TRY(pFactory->CreateTransformGraph({pOptions, pObjectInfo, bstrProfileType, profileWrapper, pGraph},
+                                              {videoPinList, audioPinList, noSubpictures}));
     return S_OK;
 }
 KM_END_METHOD
@@ -165,15 +164,16 @@ try
     if (FAILED(hr))
         return hr;
 
+    const GraphTask task{pOptions, pObjectInfo, bstrProfileType, profileWrapper, pGraph};
     const std::lock_guard lock(m_lock);
-    const auto canCreate = [&](IKMTEncoderGraphFactory& factory) {
-        return factory.CanCreateEncoderGraph(pOptions, pObjectInfo, bstrProfileType, profileWrapper);
-    };
+    const auto canCreate = [&](IKMTEncoderGraphFactory& factory) { return factory.CanCreateEncoderGraph(task); };
     if (IKMTEncoderGraphFactory* pFactory = FindEncoderFactory(L"IsEncodingSupportedByEncoderGraphFactory",
                                                                m_encoderFactories, bstrProfileType, canCreate))
     {
-        hr = KM_CALL(pFactory->CreateEncoderGraph(pOptions, pObjectInfo, bstrProfileType, profileWrapper, pGraph,
-                                                  videoPinList, audioPinList, subpicturePinList, ppFileSinkFilter));
+        hr = KMRuntimeLogger::CheckCall(
+            pFactory->CreateEncoderGraph(task, {videoPinList, audioPinList, subpicturePinList}, ppFileSinkFilter),
+            L"pFactory->CreateEncoderGraph(pOptions, pObjectInfo, bstrProfileType, profileWrapper, pGraph, "
+            L"videoPinList, audioPinList, subpicturePinList, ppFileSinkFilter)");
     }
     else
     {
@@ -199,10 +199,10 @@ try
     CComBSTR bstrProfileType;
     if (!pObjectInfo || FAILED(ReadProfileType(profileWrapper, bstrProfileType)))
         return false;
+    const GraphTask task{pOptions, pObjectInfo, bstrProfileType, profileWrapper};
     const std::lock_guard lock(m_lock);
-    return FindFirst(L"IsSourceSupportedBySourceGraphFactory", m_sourceFactories, [&](IKMTSourceGraphFactory& factory) {
-               return factory.IsSourceSupported(pOptions, pObjectInfo, bstrProfileType, profileWrapper);
-           }) != nullptr;
+    return FindFirst(L"IsSourceSupportedBySourceGraphFactory", m_sourceFactories,
+                     [&](IKMTSourceGraphFactory& factory) { return factory.IsSourceSupported(task); }) != nullptr;
 }
 catch (...)
 {
@@ -218,12 +218,11 @@ try
     CComBSTR bstrProfileType;
     if (!pObjectInfo || FAILED(ReadProfileType(profileWrapper, bstrProfileType)))
         return false;
+    const GraphTask task{pOptions, pObjectInfo, bstrProfileType, profileWrapper};
     const std::lock_guard lock(m_lock);
+    const auto canCreate = [&](IKMTEncoderGraphFactory& factory) { return factory.CanCreateEncoderGraph(task); };
     return FindEncoderFactory(L"IsEncodingSupportedByEncoderGraphFactory", m_encoderFactories, bstrProfileType,
-                              [&](IKMTEncoderGraphFactory& factory) {
-                                  return factory.CanCreateEncoderGraph(pOptions, pObjectInfo, bstrProfileType,
-                                                                       profileWrapper);
-                              }) != nullptr;
+                              canCreate) != nullptr;
 }
 catch (...)
 {

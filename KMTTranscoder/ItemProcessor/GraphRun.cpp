@@ -2,7 +2,7 @@
 
 #include "Helper/GraphEvents.h"
 #include "Interfaces/KMTTranscoders.h"
-#include "KMTTranscoder/Helper/EncoderSetup/WriterCallbacks.h"
+#include "KMTTranscoder/GraphBuilders/EncoderSetup/WriterCallbacks.h"
 #include "KMTTranscoder/Progress/TranscoderProgress.h"
 #include "Runtime/ClientCall.h"
 #include "Runtime/Foundation.h"

@@ -11,22 +11,6 @@
 struct RealtimeFormat;
 struct TargetFormat;
 
-// The coding tools of one video format. 1 and 0 stand for on and off.
-struct AvcFeatureSet
-{
-    LONG BiPrediction, Deblocking, DeblockingStrength, Cabac, WeightedPrediction, Transform8x8, PsychoVisualPicture,
-        PsychoVisualMacroBlock;
-};
-struct HevcFeatureSet
-{
-    LONG BiPrediction, Deblocking, DeblockingStrength, WeightedPrediction;
-};
-struct AspFeatureSet
-{
-    LONG FourMotionVectors, UnrestrictedMotionVectors, BiPrediction, QuarterPixel, GlobalMotionCompensation,
-        MpegQuantization, PsychoVisualPicture, PsychoVisualMacroBlock;
-};
-
 // Copies share the profiles. When there is a generic profile, it alone answers; "old" is the typed one. Audio getters
 // take the number of the audio stream; one that the profile doesn't have reads stream 0.
 class CProfileWrapper
@@ -130,10 +114,6 @@ public:
     HRESULT GetKdVideoCodecName(BSTR* pCodec) const;
     HRESULT GetKdAudioCodecName(BSTR* pCodec, LONG stream = 0) const;
     HRESULT GetKdAudioCodecMode(BSTR* pMode, LONG stream = 0) const;
-    // A failure leaves fields that weren't read at 0 or as they are.
-    HRESULT GetAvcFeatures(AvcFeatureSet* pFeatures) const;
-    HRESULT GetHevcFeatures(HevcFeatureSet* pFeatures) const;
-    HRESULT GetAspFeatures(AspFeatureSet* pFeatures) const;
 
     // What the MPEG encoder takes.
     KDxStreamTypes GetKDxStreamType() const;

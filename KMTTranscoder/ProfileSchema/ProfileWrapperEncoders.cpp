@@ -12,9 +12,6 @@ namespace Video = KMTVideoProperty;
 using MPEG = IKMTranscoderProfileMPEG;
 using RealTime = IKMTranscoderProfileRealTime;
 using Kavo = IKMTranscoderProfileKavoDigital;
-using ASP = IKMTranscoderProfileExtensionKavoDigitalASP;
-using AVC = IKMTranscoderProfileExtensionKavoDigitalAVC;
-using HEVC = IKMTranscoderProfileExtensionKavoDigitalHEVC;
 
 namespace
 {
@@ -23,75 +20,6 @@ HRESULT ReadKdField(IKMTranscoderProfile* pProfile, BSTR* out, HRESULT (Kavo::*g
 {
     const HRESULT hr = ReadField(pProfile, out, getter);
     return hr == S_FALSE ? S_OK : hr;
-}
-
-// One field of a feature set: the property of generic profiles, and the getter of a typed profile's extension. Only
-// switches have one there.
-template <class Set, class Extension> struct Feature
-{
-    LONG Set::*field;
-    const wchar_t* property;
-    HRESULT (Extension::*getter)(VARIANT_BOOL*) = nullptr;
-    bool isSwitch = true;
-};
-constexpr Feature<AvcFeatureSet, AVC> AvcFeatures[] = {
-    {&AvcFeatureSet::BiPrediction, Video::BiPrediction, &AVC::GetBidirectionalPrediction},
-    {&AvcFeatureSet::Deblocking, Video::Deblocking, &AVC::GetDeblocking},
-    {&AvcFeatureSet::DeblockingStrength, Video::DeblockingStrength, nullptr, false},
-    {&AvcFeatureSet::Cabac, Video::Cabac, &AVC::GetCABAC},
-    {&AvcFeatureSet::WeightedPrediction, Video::WeightedPrediction, &AVC::GetWeightedPrediction},
-    {&AvcFeatureSet::Transform8x8, Video::EightTransformation, &AVC::GetEightTransform},
-    {&AvcFeatureSet::PsychoVisualPicture, Video::PsychoVisualPicture},
-    {&AvcFeatureSet::PsychoVisualMacroBlock, Video::PsychoVisualMacroBlock},
-};
-constexpr Feature<HevcFeatureSet, HEVC> HevcFeatures[] = {
-    {&HevcFeatureSet::BiPrediction, Video::BiPrediction, &HEVC::GetBidirectionalPrediction},
-    {&HevcFeatureSet::Deblocking, Video::Deblocking, &HEVC::GetDeblocking},
-    {&HevcFeatureSet::DeblockingStrength, Video::DeblockingStrength, nullptr, false},
-    {&HevcFeatureSet::WeightedPrediction, Video::WeightedPrediction, &HEVC::GetWeightedPrediction},
-};
-constexpr Feature<AspFeatureSet, ASP> AspFeatures[] = {
-    {&AspFeatureSet::FourMotionVectors, Video::FourMotionVectors, &ASP::GetFourMotionVectors},
-    {&AspFeatureSet::UnrestrictedMotionVectors, Video::UnrestrictedMotionVectors, &ASP::GetUnrestrictedMotionVectors},
-    {&AspFeatureSet::BiPrediction, Video::BiPrediction, &ASP::GetBidirectionalPrediction},
-    {&AspFeatureSet::QuarterPixel, Video::QuarterPixel, &ASP::GetQuarterPixel},
-    {&AspFeatureSet::GlobalMotionCompensation, Video::GlobalMotionCompensation},
-    {&AspFeatureSet::MpegQuantization, Video::MpegQuantization},
-    {&AspFeatureSet::PsychoVisualPicture, Video::PsychoVisualPicture},
-    {&AspFeatureSet::PsychoVisualMacroBlock, Video::PsychoVisualMacroBlock},
-};
-
-template <class Set, class Extension, size_t Count>
-HRESULT ReadFeatures(const CProfileWrapper& profile, const Feature<Set, Extension> (&features)[Count],
-                     const wchar_t* extensionKey, Set* pSet)
-{
-    HRESULT hr = S_OK;
-    if (profile.HasGenericProfile())
-    {
-        for (const auto& feature : features)
-        {
-            LONG value = 0;
-            if (SUCCEEDED(hr))
-                hr = ReadProperty(profile, feature.property, 0, &value);
-            pSet->*feature.field = feature.isSwitch ? value != 0 : value;
-        }
-        return hr;
-    }
-    if (!profile.IsKdProfile())
-        return S_OK;
-    CComPtr<Extension> extension;
-    KM_TRY(GetExtension(profile.GetOldProfile().p, extensionKey, &extension));
-    Set read = *pSet;
-    for (const auto& feature : features)
-    {
-        VARIANT_BOOL on = VARIANT_FALSE;
-        if (!feature.getter)
-            continue;
-        KM_TRY((extension->*feature.getter)(&on));
-        read.*feature.field = on != VARIANT_FALSE;
-    }
-    *pSet = read;
-    return S_OK;
 }
 } // namespace
 
@@ -127,21 +55,6 @@ HRESULT CProfileWrapper::GetKdAudioCodecMode(BSTR* pMode, LONG stream) const
     KM_TRY(ReadProperty(*this, Audio::Encoding, stream, &encoding));
     KDHelper::EncodingToAudioCodec(encoding.Text(), codec, mode);
     return CComBSTR(mode).CopyTo(pMode);
-}
-
-HRESULT CProfileWrapper::GetAvcFeatures(AvcFeatureSet* pFeatures) const
-{
-    return ReadFeatures(*this, AvcFeatures, KMT_PROFILEEXTENSION_KAVODIGITAL_AVC, pFeatures);
-}
-
-HRESULT CProfileWrapper::GetHevcFeatures(HevcFeatureSet* pFeatures) const
-{
-    return ReadFeatures(*this, HevcFeatures, KMT_PROFILEEXTENSION_KAVODIGITAL_HEVC, pFeatures);
-}
-
-HRESULT CProfileWrapper::GetAspFeatures(AspFeatureSet* pFeatures) const
-{
-    return ReadFeatures(*this, AspFeatures, KMT_PROFILEEXTENSION_KAVODIGITAL_ASP, pFeatures);
 }
 
 // ------------------------------------------------------------------------------------------------- the MPEG encoder

@@ -297,19 +297,19 @@ public:
         : CKMTEncoderGraphFactoryBase(format.wszKey, ProfileHelperKind_AudioOnly), m_format(format)
     {
     }
-    bool CanCreateEncoderGraph(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
-                               CProfileWrapper&) override
+    bool CanCreateEncoderGraph(const GraphTask& task) override
     {
         const Failures failures = FailuresAt(Location::current());
+        const auto& pObjectInfo = task.pObjectInfo;
         return SUCCEEDED([&]() -> HRESULT {
             KM_CHECK_POINTER_AT(failures, pObjectInfo);
-            return CheckType(wszProfileType, failures);
+            return CheckType(task.wszProfileType, failures);
         }());
     }
-    HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                               const wchar_t* wszProfileType, CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
-                               PinList&, PinList& audioPinList, PinList&, IBaseFilter** ppSinkFilter) override
+    HRESULT CreateEncoderGraph(const GraphTask& task, const GraphPins& pins, IBaseFilter** ppSinkFilter) override
     {
+        const auto& [pOptions, pObjectInfo, wszProfileType, profileWrapper, pGraph] = task;
+        const PinList& audioPinList = pins.audio;
         const Location location = Location::current().Of(m_format.wszClass);
         const Failures failures = FailuresAt(location);
         KM_TRACE_SCOPE(location);

@@ -61,9 +61,7 @@ public:
     }
     HRESULT ValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
                             IKMTranscoderProfile* pProfile) override;
-    HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                               IKMTranscoderProfile* pProfile, IGraphBuilder* pGraph, PinList&, PinList& audioPinList,
-                               IBaseFilter** ppSinkFilter) override;
+    HRESULT CreateEncoderGraph(const GraphTask& task, const GraphPins& pins, IBaseFilter** ppSinkFilter) override;
 
 protected:
     virtual bool IsMyName(IKMTranscoderProfile* pProfile) const = 0;
@@ -91,31 +89,30 @@ HRESULT CKMTEncoderGraphFactoryAudioRealtime::ValidateProfile(IKMTranscoderOptio
     return pRealtime->SetChannels(values.channels);
 }
 
-HRESULT CKMTEncoderGraphFactoryAudioRealtime::CreateEncoderGraph(IKMTranscoderOptions* pOptions,
-                                                                 IKMRTTObjectInfo* pObjectInfo,
-                                                                 IKMTranscoderProfile* pProfile, IGraphBuilder* pGraph,
-                                                                 PinList&, PinList& audioPinList,
+HRESULT CKMTEncoderGraphFactoryAudioRealtime::CreateEncoderGraph(const GraphTask& task, const GraphPins& pins,
                                                                  IBaseFilter** ppSinkFilter)
 {
     KM_TRACE_SCOPE(KMRuntimeLogger::Location::current().Of(typeid(*this)));
-    if (!pObjectInfo || !pGraph || !pProfile)
+    IGraphBuilder* const pGraph = task.pGraph;
+    CComPtr<IKMTranscoderProfile> pProfile = task.profileWrapper.GetOldProfile();
+    if (!task.pObjectInfo || !pGraph || !pProfile)
         return E_POINTER;
-    if (audioPinList.empty())
+    if (pins.audio.empty())
         return E_INVALIDARG;
-    CComPtr<IKMTranscoderProfile> pClone;
     if (ClonesProfile())
     {
+        CComPtr<IKMTranscoderProfile> pClone;
         KM_TRY(pProfile->CloneProfile(&pClone));
         pProfile = pClone;
     }
-    KM_TRY(ValidateProfile(pOptions, pObjectInfo, pProfile));
+    KM_TRY(ValidateProfile(task.pOptions, task.pObjectInfo, pProfile));
     const CComQIPtr<IKMTranscoderProfileRealTime> pRealtime(pProfile);
     SoundValues values;
     KM_TRY(ReadValues(pRealtime, values));
 
     CComPtr<IPin> pOutPin;
     CComPtr<IBaseFilter> pWriter;
-    KM_TRY(BuildChain({pObjectInfo, pRealtime, values, pGraph, audioPinList.front()}, &pOutPin));
+    KM_TRY(BuildChain({task.pObjectInfo, pRealtime, values, pGraph, pins.audio.front()}, &pOutPin));
     KM_TRY(AddCustomFilter(pGraph, &IKMPCCustomFilterFactory::CreateCustomFileWriterFilter, L"Custom File Writer",
                            &pWriter));
     KM_TRY(ConnectPinToFirstUnconnectedPinByMajorTypeDirect(pGraph, pOutPin, pWriter, MEDIATYPE_NULL));

@@ -8,10 +8,9 @@ bool CKMTEncoderGraphFactoryBase::IsMyType(const wchar_t* wszProfileType) const
     return IsEqualString(wszProfileType, m_wszKey);
 }
 
-bool CKMTEncoderGraphFactoryBase::CanCreateEncoderGraph(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo,
-                                                        const wchar_t* wszProfileType, CProfileWrapper&)
+bool CKMTEncoderGraphFactoryBase::CanCreateEncoderGraph(const GraphTask& task)
 {
-    return pObjectInfo && IsMyType(wszProfileType);
+    return task.pObjectInfo && IsMyType(task.wszProfileType);
 }
 
 bool CKMTEncoderGraphFactoryBase::CanValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo,
@@ -38,15 +37,13 @@ HRESULT CKMTEncoderGraphFactoryBase::ValidateSettings(IKMTranscoderOptions* pOpt
     return ValidateEncoderProfile(pProfile, m_kind, pOptions);
 }
 
-HRESULT GraphBuilders::TakeValidCopy(IKMTEncoderGraphFactory& factory, IKMTranscoderOptions* pOptions,
-                                     IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
-                                     CProfileWrapper& profileWrapper)
+HRESULT GraphBuilders::TakeValidCopy(IKMTEncoderGraphFactory& factory, const GraphTask& task)
 {
-    const CComPtr<IKMTranscoderProfile> pProfile = profileWrapper.GetOldProfile();
+    const CComPtr<IKMTranscoderProfile> pProfile = task.profileWrapper.GetOldProfile();
     if (!pProfile)
         return S_OK;
     CComPtr<IKMTranscoderProfile> pCopy;
     KM_TRY(pProfile->CloneProfile(&pCopy));
-    profileWrapper.SetOldProfile(pCopy);
-    return factory.ValidateProfile(pOptions, pObjectInfo, wszProfileType, pCopy);
+    task.profileWrapper.SetOldProfile(pCopy);
+    return factory.ValidateProfile(task.pOptions, task.pObjectInfo, task.wszProfileType, pCopy);
 }

@@ -74,18 +74,18 @@ HRESULT BuildAudioBranch(IGraphBuilder* pGraph, IPin* pPin, LONG bitrate, IBaseF
 }
 
 // From the first pin of each kind, whichever there are, up to the writer.
-HRESULT BuildFlvEncoderGraph(IGraphBuilder* pGraph, PinList& videoPinList, PinList& audioPinList,
-                             CProfileWrapper& profileWrapper, IBaseFilter** ppSinkFilter)
+HRESULT BuildFlvEncoderGraph(const GraphTask& task, const GraphPins& pins, IBaseFilter** ppSinkFilter)
 {
-    if (videoPinList.empty() && audioPinList.empty())
+    if (pins.video.empty() && pins.audio.empty())
         return E_UNEXPECTED;
+    IGraphBuilder* const pGraph = task.pGraph;
     CComPtr<IBaseFilter> pMuxer, pWriter;
     KM_TRY(AddFilterByCLSID(pGraph, CLSID_KavoFLVMuxer, L"Kavo FLV Muxer", &pMuxer));
     // The wrapper reads the bitrates of realtime profiles too.
-    if (!videoPinList.empty())
-        KM_TRY(BuildVideoBranch(pGraph, videoPinList.front(), profileWrapper.GetVideoBitrate(), pMuxer));
-    if (!audioPinList.empty())
-        KM_TRY(BuildAudioBranch(pGraph, audioPinList.front(), profileWrapper.GetAudioBitrate(), pMuxer));
+    if (!pins.video.empty())
+        KM_TRY(BuildVideoBranch(pGraph, pins.video.front(), task.profileWrapper.GetVideoBitrate(), pMuxer));
+    if (!pins.audio.empty())
+        KM_TRY(BuildAudioBranch(pGraph, pins.audio.front(), task.profileWrapper.GetAudioBitrate(), pMuxer));
 
     const CComQIPtr<IKaFlvMuxer> pSettings(pMuxer);
     if (!pSettings)
@@ -125,28 +125,24 @@ public:
     {
     }
 
-    bool CanCreateEncoderGraph(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
-                               CProfileWrapper&) override
+    bool CanCreateEncoderGraph(const GraphTask& task) override
     {
-        return IsMyType(wszProfileType) && GetSourceMediaType(pObjectInfo).IsVideo();
+        return IsMyType(task.wszProfileType) && GetSourceMediaType(task.pObjectInfo).IsVideo();
     }
     bool CanValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t*,
                             IKMTranscoderProfile* pProfile) override
     {
         return pProfile && GetSourceMediaType(pObjectInfo).IsVideo();
     }
-    HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                               const wchar_t* wszProfileType, CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
-                               PinList& videoPinList, PinList& audioPinList, PinList&,
-                               IBaseFilter** ppSinkFilter) override
+    HRESULT CreateEncoderGraph(const GraphTask& task, const GraphPins& pins, IBaseFilter** ppSinkFilter) override
     {
         KM_TRACE_SCOPE();
-        if (!pObjectInfo || !pGraph)
+        if (!task.pObjectInfo || !task.pGraph)
             return E_POINTER;
-        if (videoPinList.empty() || !IsMyType(wszProfileType))
+        if (pins.video.empty() || !IsMyType(task.wszProfileType))
             return E_INVALIDARG;
-        KM_TRY(TakeValidCopy(*this, pOptions, pObjectInfo, wszProfileType, profileWrapper));
-        return BuildFlvEncoderGraph(pGraph, videoPinList, audioPinList, profileWrapper, ppSinkFilter);
+        KM_TRY(TakeValidCopy(*this, task));
+        return BuildFlvEncoderGraph(task, pins, ppSinkFilter);
     }
 
 protected:
@@ -169,20 +165,18 @@ public:
         return CanValidateProfile(pOptions, pObjectInfo, pProfile) &&
                SUCCEEDED(pObjectInfo->get_MediaType(&bstrMediaType));
     }
-    HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                               IKMTranscoderProfile* pProfile, IGraphBuilder* pGraph, PinList& videoPinList,
-                               PinList& audioPinList, IBaseFilter** ppSinkFilter) override
+    HRESULT CreateEncoderGraph(const GraphTask& task, const GraphPins& pins, IBaseFilter** ppSinkFilter) override
     {
         KM_TRACE_SCOPE();
-        if (!pObjectInfo || !pProfile || !pGraph)
+        const CComPtr<IKMTranscoderProfile> pProfile = task.profileWrapper.GetOldProfile();
+        if (!task.pObjectInfo || !pProfile || !task.pGraph)
             return E_POINTER;
-        if (audioPinList.empty())
+        if (pins.audio.empty())
             return E_INVALIDARG;
-        if (videoPinList.empty())
+        if (pins.video.empty())
             return E_FAIL;
-        KM_TRY(ValidateProfile(pOptions, pObjectInfo, pProfile));
-        CProfileWrapper profileWrapper(pProfile);
-        return BuildFlvEncoderGraph(pGraph, videoPinList, audioPinList, profileWrapper, ppSinkFilter);
+        KM_TRY(ValidateProfile(task.pOptions, task.pObjectInfo, pProfile));
+        return BuildFlvEncoderGraph(task, pins, ppSinkFilter);
     }
     bool CanValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo,
                             IKMTranscoderProfile* pProfile) override

@@ -1,10 +1,10 @@
 // The encoder part of MP4 files and their family. One filter scales, encodes, multiplexes and writes; what it is to do
 // stands in an encoder profile, which is filled here.
+#include "KMTTranscoder/GraphBuilders/EncoderSetup/KDApplyProfile.h"
 #include "KMTTranscoder/GraphBuilders/GraphFactories.h"
 #include "KMTTranscoder/GraphBuilders/PictureTarget.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDParameters.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDProfiles.h"
-#include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
 #include "KMTTranscoder/Helper/PixelAspect.h"
 #include "KMTTranscoder/Options/OptionContainer.h"
 #include "KMTTranscoder/ProfileSchema/PictureLimits.h"
@@ -48,15 +48,11 @@ struct Chapter
 class CKMTEncoderGraphFactoryKavoDigital : public IKMTEncoderGraphFactory
 {
 public:
-    bool CanCreateEncoderGraph(IKMTranscoderOptions*, IKMRTTObjectInfo*, const wchar_t* wszProfileType,
-                               CProfileWrapper&) override
+    bool CanCreateEncoderGraph(const GraphTask& task) override
     {
-        return IsEqualString(wszProfileType, KMT_PROFILETYPE_KAVODIGITAL_GENERIC);
+        return IsEqualString(task.wszProfileType, KMT_PROFILETYPE_KAVODIGITAL_GENERIC);
     }
-    HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                               const wchar_t* wszProfileType, CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
-                               PinList& videoPinList, PinList& audioPinList, PinList& subpicturePinList,
-                               IBaseFilter** ppSinkFilter) override;
+    HRESULT CreateEncoderGraph(const GraphTask& task, const GraphPins& pins, IBaseFilter** ppSinkFilter) override;
     bool CanValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
                             IKMTranscoderProfile* pProfile) override
     {
@@ -100,13 +96,11 @@ HRESULT CKMTEncoderGraphFactoryKavoDigital::ValidateProfile(IKMTranscoderOptions
                                                pOptions);
 }
 
-HRESULT CKMTEncoderGraphFactoryKavoDigital::CreateEncoderGraph(IKMTranscoderOptions* pOptions,
-                                                               IKMRTTObjectInfo* pObjectInfo,
-                                                               const wchar_t* wszProfileType,
-                                                               CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
-                                                               PinList& videoPinList, PinList& audioPinList,
-                                                               PinList& subpicturePinList, IBaseFilter** ppSinkFilter)
+HRESULT CKMTEncoderGraphFactoryKavoDigital::CreateEncoderGraph(const GraphTask& task, const GraphPins& pins,
+                                                               IBaseFilter** ppSinkFilter)
 {
+    const auto& [pOptions, pObjectInfo, wszProfileType, profileWrapper, pGraph] = task;
+    const auto& [videoPinList, audioPinList, subpicturePinList] = pins;
     KM_LOG(Info, L"CreateEncoderGraph");
     HRESULT hr = S_OK;
     KM_HRESULT_SCOPE(&hr);

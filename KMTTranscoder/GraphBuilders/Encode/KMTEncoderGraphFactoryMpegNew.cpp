@@ -49,11 +49,7 @@ public:
     {
     }
 
-    bool CanCreateEncoderGraph(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
-                               CProfileWrapper&) override
-    {
-        return Takes(pObjectInfo, wszProfileType);
-    }
+    bool CanCreateEncoderGraph(const GraphTask& task) override { return Takes(task.pObjectInfo, task.wszProfileType); }
     bool CanValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
                             IKMTranscoderProfile*) override
     {
@@ -64,10 +60,7 @@ public:
     {
         return Takes(pObjectInfo, wszProfileType) ? ValidateSettings(pOptions, pObjectInfo, pProfile) : E_FAIL;
     }
-    HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                               const wchar_t* wszProfileType, CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
-                               PinList& videoPinList, PinList& audioPinList, PinList&,
-                               IBaseFilter** ppSinkFilter) override;
+    HRESULT CreateEncoderGraph(const GraphTask& task, const GraphPins& pins, IBaseFilter** ppSinkFilter) override;
 
 private:
     bool Takes(IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType) const
@@ -77,22 +70,20 @@ private:
     }
 };
 
-HRESULT CKMTEncoderGraphFactoryMpegNew::CreateEncoderGraph(IKMTranscoderOptions* pOptions,
-                                                           IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
-                                                           CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
-                                                           PinList& videoPinList, PinList& audioPinList, PinList&,
+HRESULT CKMTEncoderGraphFactoryMpegNew::CreateEncoderGraph(const GraphTask& task, const GraphPins& pins,
                                                            IBaseFilter** ppSinkFilter)
 {
     KM_TRACE_SCOPE();
+    const auto& [pOptions, pObjectInfo, wszProfileType, profileWrapper, pGraph] = task;
     if (!pObjectInfo || !pGraph)
         return E_POINTER;
-    if (videoPinList.empty() || !IsMyType(wszProfileType))
+    if (pins.video.empty() || !IsMyType(wszProfileType))
         return E_INVALIDARG;
-    KM_TRY(TakeValidCopy(*this, pOptions, pObjectInfo, wszProfileType, profileWrapper));
+    KM_TRY(TakeValidCopy(*this, task));
     const auto build = KMRuntimeLogger::Location::current();
 
     CComPtr<IBaseFilter> pMpegVideoEncoder, pMpegMuxer;
-    CComPtr<IPin> pVPin = videoPinList.front(), pAudioOutputPin;
+    CComPtr<IPin> pVPin = pins.video.front(), pAudioOutputPin;
     KM_CHECK_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, CLSID_KavoMpegVideoEncoder, L"Kavo MPEG Encoder",
                                                      &pMpegVideoEncoder));
     KM_TRY(EnsureVideoMediaSubType(pGraph, pVPin, build));
@@ -100,10 +91,10 @@ HRESULT CKMTEncoderGraphFactoryMpegNew::CreateEncoderGraph(IKMTranscoderOptions*
     KM_CHECK_CALL(
         DirectShowHelper::ConnectPinToFirstUnconnectedPinByMajorType(pGraph, pVPin, pMpegVideoEncoder, MEDIATYPE_NULL));
 
-    if (!audioPinList.empty() && profileWrapper.IsAudioPassThrough())
-        pAudioOutputPin = audioPinList.front();
-    else if (!audioPinList.empty())
-        KM_TRY(AddSoundEncoder(profileWrapper, pGraph, audioPinList.front(), pAudioOutputPin, build));
+    if (!pins.audio.empty() && profileWrapper.IsAudioPassThrough())
+        pAudioOutputPin = pins.audio.front();
+    else if (!pins.audio.empty())
+        KM_TRY(AddSoundEncoder(profileWrapper, pGraph, pins.audio.front(), pAudioOutputPin, build));
 
     const MpegBitrates bitrates = GetBitrates(profileWrapper, pVPin, GetSoundBitrate(profileWrapper, pAudioOutputPin));
     KM_TRY(ConfigureMpegEncoder(profileWrapper, bitrates, 0, pMpegVideoEncoder, build));

@@ -60,9 +60,7 @@ class CKMTEncoderGraphFactoryMpegRealtime : public CKMTEncoderGraphFactoryPreset
 {
 public:
     CKMTEncoderGraphFactoryMpegRealtime() : CKMTEncoderGraphFactoryPresetRealtime(MpegRealtimePresets) {}
-    HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                               IKMTranscoderProfile* pProfile, IGraphBuilder* pGraph, PinList& videoPinList,
-                               PinList& audioPinList, IBaseFilter** ppSinkFilter) override;
+    HRESULT CreateEncoderGraph(const GraphTask& task, const GraphPins& pins, IBaseFilter** ppSinkFilter) override;
 
 private:
     static HRESULT ConfigMpegVideoEncoder(IBaseFilter* pVideoEncoderFilter, const CProfileWrapper& profileWrapper);
@@ -113,24 +111,22 @@ HRESULT CKMTEncoderGraphFactoryMpegRealtime::ConfigAvcVideoEncoder(IBaseFilter* 
     return KM_CALL(pObjectParamSet->SetParamSet(pParams));
 }
 
-HRESULT CKMTEncoderGraphFactoryMpegRealtime::CreateEncoderGraph(IKMTranscoderOptions* pOptions,
-                                                                IKMRTTObjectInfo* pObjectInfo,
-                                                                IKMTranscoderProfile* pProfile, IGraphBuilder* pGraph,
-                                                                PinList& videoPinList, PinList& audioPinList,
+HRESULT CKMTEncoderGraphFactoryMpegRealtime::CreateEncoderGraph(const GraphTask& task, const GraphPins& pins,
                                                                 IBaseFilter** ppSinkFilter)
 {
     KM_TRACE_SCOPE();
+    const auto& [pOptions, pObjectInfo, wszProfileType, profileWrapper, pGraph] = task;
+    const CComPtr<IKMTranscoderProfile> pProfile = profileWrapper.GetOldProfile();
     if (!pObjectInfo || !pProfile || !pGraph)
         return E_POINTER;
-    if (videoPinList.empty())
+    if (pins.video.empty())
         return E_INVALIDARG;
     KM_TRY(ValidateProfile(pOptions, pObjectInfo, pProfile));
     const Location build = Location::current();
-    const CProfileWrapper profileWrapper(pProfile);
     const bool isAvc = HasRealtimeName(pProfile, {KMT_PROFILENAME_AVCAAC_TTS_REALTIME});
 
     CComPtr<IBaseFilter> pVideoEncoderFilter, pMpegMuxer;
-    CComPtr<IPin> pVPin = videoPinList.front(), pVideoInPin, pAudioOutputPin;
+    CComPtr<IPin> pVPin = pins.video.front(), pVideoInPin, pAudioOutputPin;
     if (isAvc)
         KM_CHECK_CALL(DirectShowHelper::AddFilterByCLSID(pGraph, KavoDigital::CLSID_KavoDigital_AVCSharedEnc,
                                                          L"Kavo AVC Software Encoder", &pVideoEncoderFilter));
@@ -145,8 +141,8 @@ HRESULT CKMTEncoderGraphFactoryMpegRealtime::CreateEncoderGraph(IKMTranscoderOpt
     else
         KM_CHECK_CALL(ConfigMpegVideoEncoder(pVideoEncoderFilter, profileWrapper));
 
-    if (!audioPinList.empty())
-        KM_TRY(AddSoundEncoder(profileWrapper, pGraph, audioPinList.front(), pAudioOutputPin, build));
+    if (!pins.audio.empty())
+        KM_TRY(AddSoundEncoder(profileWrapper, pGraph, pins.audio.front(), pAudioOutputPin, build));
 
     if (isAvc || HasRealtimeName(pProfile, {KMT_PROFILENAME_MPEG2_TTS_REALTIME}))
     {
@@ -166,11 +162,7 @@ class CKMTEncoderGraphFactoryMpeg4psRealtime : public CKMTEncoderGraphFactoryPre
 {
 public:
     CKMTEncoderGraphFactoryMpeg4psRealtime() : CKMTEncoderGraphFactoryPresetRealtime(Mpeg4psRealtimePresets) {}
-    HRESULT CreateEncoderGraph(IKMTranscoderOptions*, IKMRTTObjectInfo*, IKMTranscoderProfile*, IGraphBuilder*,
-                               PinList&, PinList&, IBaseFilter**) override
-    {
-        return E_NOTIMPL;
-    }
+    HRESULT CreateEncoderGraph(const GraphTask&, const GraphPins&, IBaseFilter**) override { return E_NOTIMPL; }
 };
 } // namespace
 

@@ -53,28 +53,22 @@ public:
             m_factories.emplace(entry.wszProfileName, entry.create());
     }
 
-    bool CanCreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                               const wchar_t* wszProfileType, CProfileWrapper& profileWrapper) override
+    bool CanCreateEncoderGraph(const GraphTask& task) override
     {
-        const CComPtr<IKMTranscoderProfile> pProfile = profileWrapper.GetOldProfile();
+        const CComPtr<IKMTranscoderProfile> pProfile = task.profileWrapper.GetOldProfile();
         IKMTEncoderGraphFactoryRealtime* pFactory = nullptr;
-        return SUCCEEDED(FindFactory(pObjectInfo, wszProfileType, pProfile, pFactory)) &&
-               pFactory->CanCreateEncoderGraph(pOptions, pObjectInfo, pProfile);
+        return SUCCEEDED(FindFactory(task.pObjectInfo, task.wszProfileType, pProfile, pFactory)) &&
+               pFactory->CanCreateEncoderGraph(task.pOptions, task.pObjectInfo, pProfile);
     }
-    HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                               const wchar_t* wszProfileType, CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
-                               PinList& videoPinList, PinList& audioPinList, PinList&,
-                               IBaseFilter** ppSinkFilter) override
+    HRESULT CreateEncoderGraph(const GraphTask& task, const GraphPins& pins, IBaseFilter** ppSinkFilter) override
     {
         KM_TRACE_SCOPE();
         KM_OUT(ppSinkFilter);
-        if (!pGraph)
+        if (!task.pGraph)
             return E_POINTER;
-        const CComPtr<IKMTranscoderProfile> pProfile = profileWrapper.GetOldProfile();
         IKMTEncoderGraphFactoryRealtime* pFactory = nullptr;
-        KM_TRY(FindFactory(pObjectInfo, wszProfileType, pProfile, pFactory));
-        return pFactory->CreateEncoderGraph(pOptions, pObjectInfo, pProfile, pGraph, videoPinList, audioPinList,
-                                            ppSinkFilter);
+        KM_TRY(FindFactory(task.pObjectInfo, task.wszProfileType, task.profileWrapper.GetOldProfile(), pFactory));
+        return pFactory->CreateEncoderGraph(task, pins, ppSinkFilter);
     }
     bool CanValidateProfile(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
                             const wchar_t* wszProfileType, IKMTranscoderProfile* pProfile) override

@@ -22,17 +22,13 @@ bool IsWindowsMediaType(const wchar_t* wszProfileType)
 class CKMTEncoderGraphFactoryWindowsMedia : public IKMTEncoderGraphFactory
 {
 public:
-    bool CanCreateEncoderGraph(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
-                               CProfileWrapper&) override
+    bool CanCreateEncoderGraph(const GraphTask& task) override
     {
         CComBSTR bstrMediaType;
-        return pObjectInfo && IsWindowsMediaType(wszProfileType) && IsWindowsMediaAvailable() &&
-               SUCCEEDED(pObjectInfo->get_MediaType(&bstrMediaType));
+        return task.pObjectInfo && IsWindowsMediaType(task.wszProfileType) && IsWindowsMediaAvailable() &&
+               SUCCEEDED(task.pObjectInfo->get_MediaType(&bstrMediaType));
     }
-    HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                               const wchar_t* wszProfileType, CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
-                               PinList& videoPinList, PinList& audioPinList, PinList& subpicturePinList,
-                               IBaseFilter** ppSinkFilter) override;
+    HRESULT CreateEncoderGraph(const GraphTask& task, const GraphPins& pins, IBaseFilter** ppSinkFilter) override;
     bool CanValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
                             IKMTranscoderProfile* pProfile) override
     {
@@ -74,27 +70,24 @@ HRESULT CKMTEncoderGraphFactoryWindowsMedia::ValidateProfile(IKMTranscoderOption
     return ValidateEncoderProfile(pProfile, kind, pOptions);
 }
 
-HRESULT CKMTEncoderGraphFactoryWindowsMedia::CreateEncoderGraph(IKMTranscoderOptions* pOptions,
-                                                                IKMRTTObjectInfo* pObjectInfo,
-                                                                const wchar_t* wszProfileType,
-                                                                CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
-                                                                PinList& videoPinList, PinList& audioPinList, PinList&,
+HRESULT CKMTEncoderGraphFactoryWindowsMedia::CreateEncoderGraph(const GraphTask& task, const GraphPins& pins,
                                                                 IBaseFilter** ppSinkFilter)
 {
     KM_TRACE_SCOPE();
+    const auto& [pOptions, pObjectInfo, wszProfileType, profileWrapper, pGraph] = task;
     if (!IsWindowsMediaAvailable())
         return E_FAIL;
     if (!pObjectInfo || !pGraph)
         return E_POINTER;
-    if ((videoPinList.empty() && audioPinList.empty()) || !IsWindowsMediaType(wszProfileType))
+    if ((pins.video.empty() && pins.audio.empty()) || !IsWindowsMediaType(wszProfileType))
         return E_INVALIDARG;
     m_wszTmpFileName = m_tmpFile.Begin(FileAccess::CreateTempFilePath);
 
-    IPin* const pVideoPin = videoPinList.empty() ? nullptr : videoPinList.front().p;
-    IPin* const pAudioPin = audioPinList.empty() ? nullptr : audioPinList.front().p;
+    IPin* const pVideoPin = pins.video.empty() ? nullptr : pins.video.front().p;
+    IPin* const pAudioPin = pins.audio.empty() ? nullptr : pins.audio.front().p;
     CComPtr<IBaseFilter> pWmAsfWriter;
     CComPtr<IFileSinkFilter> pFileSink;
-    KM_TRY(GraphBuilders::TakeValidCopy(*this, pOptions, pObjectInfo, wszProfileType, profileWrapper));
+    KM_TRY(GraphBuilders::TakeValidCopy(*this, task));
     KM_CHECK_CALL(KMTWindowsMedia::BuildGraph(pOptions, pGraph, pVideoPin, pAudioPin, profileWrapper, &pWmAsfWriter));
     // A writer wants a file name before it takes other sinks. The registry binds it to the real target later.
     KM_CHECK_CALL(pWmAsfWriter.QueryInterface(&pFileSink));

@@ -105,9 +105,7 @@ public:
     {
         return CanValidateProfile(pOptions, pObjectInfo, pProfile);
     }
-    HRESULT CreateEncoderGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                               IKMTranscoderProfile* pProfile, IGraphBuilder* pGraph, PinList& videoPinList,
-                               PinList& audioPinList, IBaseFilter** ppSinkFilter) override;
+    HRESULT CreateEncoderGraph(const GraphTask& task, const GraphPins& pins, IBaseFilter** ppSinkFilter) override;
     bool CanValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo,
                             IKMTranscoderProfile* pProfile) override
     {
@@ -128,24 +126,24 @@ public:
     }
 };
 
-HRESULT CKMTEncoderGraphFactoryWindowsMediaRealtime::CreateEncoderGraph(
-    IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo, IKMTranscoderProfile* pProfile,
-    IGraphBuilder* pGraph, PinList& videoPinList, PinList& audioPinList, IBaseFilter** ppSinkFilter)
+HRESULT CKMTEncoderGraphFactoryWindowsMediaRealtime::CreateEncoderGraph(const GraphTask& task, const GraphPins& pins,
+                                                                        IBaseFilter** ppSinkFilter)
 {
     KM_TRACE_SCOPE();
     if (!IsWindowsMediaAvailable())
         return E_FAIL;
-    if (!pObjectInfo || !pProfile || !pGraph)
+    const CComPtr<IKMTranscoderProfile> pProfile = task.profileWrapper.GetOldProfile();
+    if (!task.pObjectInfo || !pProfile || !task.pGraph)
         return E_POINTER;
-    KM_TRY(ValidateProfile(pOptions, pObjectInfo, pProfile));
-    AsfWriterSettings settings{.hasVideo = IsFilmProfile(pProfile), .hasAudio = !audioPinList.empty(), .isLive = true};
-    if (settings.hasVideo && videoPinList.empty())
+    KM_TRY(ValidateProfile(task.pOptions, task.pObjectInfo, pProfile));
+    AsfWriterSettings settings{.hasVideo = IsFilmProfile(pProfile), .hasAudio = !pins.audio.empty(), .isLive = true};
+    if (settings.hasVideo && pins.video.empty())
         return E_FAIL;
     KM_TRY(ReadSettings(pProfile, settings));
 
     CComPtr<IBaseFilter> pWriter;
-    KM_TRY(BuildEncoderGraphWmAsfWriter(pGraph, settings.hasAudio ? audioPinList.front().p : nullptr,
-                                        settings.hasVideo ? videoPinList.front().p : nullptr, &pWriter, settings));
+    KM_TRY(BuildEncoderGraphWmAsfWriter(task.pGraph, settings.hasAudio ? pins.audio.front().p : nullptr,
+                                        settings.hasVideo ? pins.video.front().p : nullptr, &pWriter, settings));
     KM_TRY(PrepareForReader(pWriter));
     return pWriter.CopyTo(ppSinkFilter);
 }

@@ -1,8 +1,8 @@
 #include "KMTTranscoder/GraphBuilders/Encode/WindowsMediaEncoding.h"
 
+#include "KMTTranscoder/GraphBuilders/EncoderSetup/StreamConfiguration.h"
+#include "KMTTranscoder/GraphBuilders/EncoderSetup/WriterCallbacks.h"
 #include "KMTTranscoder/GraphBuilders/SubtitleFilter.h"
-#include "KMTTranscoder/Helper/EncoderSetup/StreamConfiguration.h"
-#include "KMTTranscoder/Helper/EncoderSetup/WriterCallbacks.h"
 
 #include <KavoFilters.h>
 

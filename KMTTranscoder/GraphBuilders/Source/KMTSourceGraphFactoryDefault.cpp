@@ -10,16 +10,13 @@ namespace
 class CKMTSourceGraphFactoryDefault : public IKMTSourceGraphFactory
 {
 public:
-    bool IsSourceSupported(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t*,
-                           CProfileWrapper&) override
+    bool IsSourceSupported(const GraphTask& task) override
     {
         LONG kind = 0;
-        pObjectInfo->get_SourceFlags(&kind);
+        task.pObjectInfo->get_SourceFlags(&kind);
         return kind == 0;
     }
-    HRESULT CreateSourceGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                              const wchar_t* wszProfileType, CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
-                              PinList& videoPinList, PinList& audioPinList, PinList& subpicturePinList) override;
+    HRESULT CreateSourceGraph(const GraphTask& task, const GraphPins& pins) override;
     bool CanValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
                             IKMTranscoderProfile* pProfile) override
     {
@@ -63,12 +60,11 @@ void CopyChapters(IKMTranscoderOptions* pOptions, const GraphBuilders::ChapterLi
 }
 } // namespace
 
-HRESULT CKMTSourceGraphFactoryDefault::CreateSourceGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                                                         const wchar_t*, CProfileWrapper& profileWrapper,
-                                                         IGraphBuilder* pGraph, PinList& videoPinList,
-                                                         PinList& audioPinList, PinList& subpicturePinList)
+HRESULT CKMTSourceGraphFactoryDefault::CreateSourceGraph(const GraphTask& task, const GraphPins& pins)
 {
     KM_TRACE_SCOPE();
+    const auto& [pOptions, pObjectInfo, wszProfileType, profileWrapper, pGraph] = task;
+    const auto& [videoPinList, audioPinList, subpicturePinList] = pins;
     HRESULT hr = S_OK;
     KM_HRESULT_SCOPE(&hr);
     hr = [&]() -> HRESULT {

@@ -72,32 +72,31 @@ HRESULT CheckArguments(IKMRTTObjectInfo* pObjectInfo, IUnknown* pOther, const wc
 class CKMTSourceGraphFactoryRealtimeSource : public IKMTSourceGraphFactory
 {
 public:
-    bool IsSourceSupported(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
-                           CProfileWrapper&) override
+    bool IsSourceSupported(const GraphTask& task) override
     {
         CComVariant creator;
-        return IsLiveSession(pObjectInfo, wszProfileType) && SUCCEEDED(GetStreamCreator(pObjectInfo, creator));
+        return IsLiveSession(task.pObjectInfo, task.wszProfileType) &&
+               SUCCEEDED(GetStreamCreator(task.pObjectInfo, creator));
     }
-    HRESULT CreateSourceGraph(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
-                              CProfileWrapper& profileWrapper, IGraphBuilder* pGraph, PinList& videoPinList,
-                              PinList& audioPinList, PinList&) override
+    HRESULT CreateSourceGraph(const GraphTask& task, const GraphPins& pins) override
     {
         KM_TRACE_SCOPE();
-        KM_TRY(CheckArguments(pObjectInfo, pGraph, wszProfileType));
-        audioPinList.clear();
-        videoPinList.clear();
+        IGraphBuilder* const pGraph = task.pGraph;
+        KM_TRY(CheckArguments(task.pObjectInfo, pGraph, task.wszProfileType));
+        pins.audio.clear();
+        pins.video.clear();
 
         CComPtr<IKMTvStream> pStream;
         CComPtr<IBaseFilter> pSource, pDemultiplexer;
         CComPtr<IPin> pVideoPin, pAudioPin;
-        KM_TRY(CreateTvStream(pObjectInfo, &pStream));
+        KM_TRY(CreateTvStream(task.pObjectInfo, &pStream));
         KM_TRY(AddTvSource(pGraph, pStream, pSource));
-        KM_TRY(AddDemultiplexer(pGraph, profileWrapper, pDemultiplexer));
+        KM_TRY(AddDemultiplexer(pGraph, task.profileWrapper, pDemultiplexer));
         KM_TRY(ConnectFirstUnconnectedPinsByMajorTypeDirect(pGraph, pSource, GUID_NULL, pDemultiplexer, GUID_NULL));
         KM_TRY(FindFirstUnconnectedVideoPin(pDemultiplexer, PINDIR_OUTPUT, &pVideoPin));
-        videoPinList.push_back(pVideoPin);
+        pins.video.push_back(pVideoPin);
         KM_TRY(FindFirstUnconnectedAudioPin(pDemultiplexer, PINDIR_OUTPUT, &pAudioPin));
-        audioPinList.push_back(pAudioPin);
+        pins.audio.push_back(pAudioPin);
         return S_OK;
     }
     bool CanValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,

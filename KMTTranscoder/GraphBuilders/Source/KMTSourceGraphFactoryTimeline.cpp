@@ -53,14 +53,11 @@ private:
 class CKMTSourceGraphFactoryTimeline : public IKMTSourceGraphFactory
 {
 public:
-    bool IsSourceSupported(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
-                           CProfileWrapper&) override
+    bool IsSourceSupported(const GraphTask& task) override
     {
-        return IsTimeline(pObjectInfo) && !IsEmptyString(wszProfileType);
+        return IsTimeline(task.pObjectInfo) && !IsEmptyString(task.wszProfileType);
     }
-    HRESULT CreateSourceGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                              const wchar_t* wszProfileType, CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
-                              PinList& videoPinList, PinList& audioPinList, PinList& subpicturePinList) override;
+    HRESULT CreateSourceGraph(const GraphTask& task, const GraphPins& pins) override;
     bool CanValidateProfile(IKMTranscoderOptions*, IKMRTTObjectInfo* pObjectInfo, const wchar_t* wszProfileType,
                             IKMTranscoderProfile* pProfile) override
     {
@@ -91,35 +88,29 @@ private:
                                    CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
                                    CComPtr<IBaseFilter>& pKaeSourceFilter);
     static HRESULT ConfigureEngine(IKMTranscoderOptions* pOptions, const CComPtr<IBaseFilter>& pKaeSourceFilter);
-    static HRESULT AssignOutputPins(IBaseFilter* pKaeSourceFilter, IKaTimeline* pTimeline,
-                                    IKMTranscoderOptions* pOptions, CProfileWrapper& profileWrapper,
-                                    IGraphBuilder* pGraph, PinList& videoPinList, PinList& audioPinList,
-                                    PinList& subpicturePinList, HRESULT hr);
+    static HRESULT AssignOutputPins(IBaseFilter* pKaeSourceFilter, IKaTimeline* pTimeline, const GraphTask& task,
+                                    const GraphPins& pins, HRESULT hr);
     static HRESULT GetOnlyVideoClip(IKaTimeline* pTimeline, CComBSTR& name);
     static HRESULT AddPassThroughSource(IKaTimeline* pTimeline, CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
                                         PinList& audioPinList, PinList& subpicturePinList);
     static bool HasLengthOf(IKaTimeline* pTimeline, IPin* pPin);
 };
 
-HRESULT CKMTSourceGraphFactoryTimeline::CreateSourceGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                                                          const wchar_t*, CProfileWrapper& profileWrapper,
-                                                          IGraphBuilder* pGraph, PinList& videoPinList,
-                                                          PinList& audioPinList, PinList& subpicturePinList)
+HRESULT CKMTSourceGraphFactoryTimeline::CreateSourceGraph(const GraphTask& task, const GraphPins& pins)
 {
     KM_TRACE_SCOPE();
-    if (!pObjectInfo || !pGraph)
+    if (!task.pObjectInfo || !task.pGraph)
         return E_POINTER;
-    videoPinList.clear();
-    audioPinList.clear();
+    pins.video.clear();
+    pins.audio.clear();
     CComPtr<IKaTimeline> pTimeline;
     CComPtr<IBaseFilter> pKaeSourceFilter;
-    HRESULT hr = TakeTimeline(pObjectInfo, &pTimeline);
+    HRESULT hr = TakeTimeline(task.pObjectInfo, &pTimeline);
     if (SUCCEEDED(hr))
-        hr = AddEngineFilter(pOptions, pTimeline, profileWrapper, pGraph, pKaeSourceFilter);
+        hr = AddEngineFilter(task.pOptions, pTimeline, task.profileWrapper, task.pGraph, pKaeSourceFilter);
     if (!pKaeSourceFilter)
         return E_FAIL;
-    return AssignOutputPins(pKaeSourceFilter, pTimeline, pOptions, profileWrapper, pGraph, videoPinList, audioPinList,
-                            subpicturePinList, hr);
+    return AssignOutputPins(pKaeSourceFilter, pTimeline, task, pins, hr);
 }
 
 HRESULT CKMTSourceGraphFactoryTimeline::TakeTimeline(IKMRTTObjectInfo* pObjectInfo, IKaTimeline** ppTimeline)
@@ -224,11 +215,10 @@ HRESULT CKMTSourceGraphFactoryTimeline::ConfigureEngine(IKMTranscoderOptions* pO
 
 // hr: the result so far.
 HRESULT CKMTSourceGraphFactoryTimeline::AssignOutputPins(IBaseFilter* pKaeSourceFilter, IKaTimeline* pTimeline,
-                                                         IKMTranscoderOptions* pOptions,
-                                                         CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
-                                                         PinList& videoPinList, PinList& audioPinList,
-                                                         PinList& subpicturePinList, HRESULT hr)
+                                                         const GraphTask& task, const GraphPins& pins, HRESULT hr)
 {
+    const auto& [pOptions, pObjectInfo, wszProfileType, profileWrapper, pGraph] = task;
+    const auto& [videoPinList, audioPinList, subpicturePinList] = pins;
     CComPtr<IPin> pVideoPin;
     if (SUCCEEDED(DirectShowHelper::FindFirstUnconnectedVideoPin(pKaeSourceFilter, PINDIR_OUTPUT, &pVideoPin)))
         videoPinList.push_back(pVideoPin);

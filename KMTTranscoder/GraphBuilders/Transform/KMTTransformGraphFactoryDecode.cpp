@@ -9,18 +9,14 @@ namespace
 class CKMTTransformGraphFactoryDecode : public IKMTTransformGraphFactory
 {
 public:
-    HRESULT CreateTransformGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                                 CProfileWrapper& profileWrapper, IGraphBuilder* pGraph, PinList& videoPinList,
-                                 PinList& audioPinList) override;
+    HRESULT CreateTransformGraph(const GraphTask& task, const GraphPins& pins) override;
 };
 } // namespace
 
-HRESULT CKMTTransformGraphFactoryDecode::CreateTransformGraph(IKMTranscoderOptions* pOptions,
-                                                              IKMRTTObjectInfo* pObjectInfo,
-                                                              CProfileWrapper& profileWrapper, IGraphBuilder* pGraph,
-                                                              PinList& videoPinList, PinList& audioPinList)
+HRESULT CKMTTransformGraphFactoryDecode::CreateTransformGraph(const GraphTask& task, const GraphPins& pins)
 {
     KM_TRACE_SCOPE();
+    const auto& [pOptions, pObjectInfo, wszProfileType, profileWrapper, pGraph] = task;
     HRESULT hr = S_OK;
     KM_HRESULT_SCOPE(&hr);
     hr = [&]() -> HRESULT {
@@ -31,15 +27,15 @@ HRESULT CKMTTransformGraphFactoryDecode::CreateTransformGraph(IKMTranscoderOptio
         CPinDecoder decoder;
         PinList decodedVideo, decodedAudio;
         KM_TRY(decoder.Attach(pGraph, pObjectInfo));
-        KM_TRY(decoder.DecodeVideo(videoPinList, decodedVideo));
-        for (size_t i = 0; i < audioPinList.size(); ++i)
+        KM_TRY(decoder.DecodeVideo(pins.video, decodedVideo));
+        for (size_t i = 0; i < pins.audio.size(); ++i)
         {
-            IPin* pSourcePin = audioPinList[i];
+            IPin* pSourcePin = pins.audio[i];
             if (profileWrapper.IsAudioPassThrough(static_cast<LONG>(i)) &&
                 (DirectShowHelper::PinSupportsMediaType(pSourcePin, MEDIATYPE_Audio, MEDIASUBTYPE_WAVE_AC3) ||
                  DirectShowHelper::PinSupportsMediaType(pSourcePin, MEDIATYPE_Audio, MEDIASUBTYPE_DOLBY_AC3)))
             {
-                decodedAudio.push_back(audioPinList[i]);
+                decodedAudio.push_back(pins.audio[i]);
                 continue;
             }
             const KavoDecoderFlags nFlags = EKAD_NoSoundProcessor | EKAD_ForceAbortOnMissingDecoderFallback |
@@ -54,8 +50,8 @@ HRESULT CKMTTransformGraphFactoryDecode::CreateTransformGraph(IKMTranscoderOptio
             KM_LOG(Error, L"Could not decode the source!");
             return E_FAIL;
         }
-        videoPinList = std::move(decodedVideo);
-        audioPinList = std::move(decodedAudio);
+        pins.video = std::move(decodedVideo);
+        pins.audio = std::move(decodedAudio);
         return S_OK;
     }();
     return hr;

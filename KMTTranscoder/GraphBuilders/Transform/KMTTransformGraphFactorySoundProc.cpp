@@ -56,54 +56,43 @@ HRESULT ConfigureSoundProcessor(IBaseFilter* pFilter, const CProfileWrapper& pro
 class CKMTTransformGraphFactorySoundProc : public IKMTTransformGraphFactory
 {
 public:
-    HRESULT CreateTransformGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo*, CProfileWrapper& profileWrapper,
-                                 IGraphBuilder* pGraph, PinList&, PinList& audioPinList) override
-    {
-        return CreateAudioFilterChain(pOptions, profileWrapper, pGraph, audioPinList);
-    }
+    HRESULT CreateTransformGraph(const GraphTask& task, const GraphPins& pins) override;
 
 private:
-    static HRESULT CreateAudioFilterChain(IKMTranscoderOptions* pOptions, CProfileWrapper& profileWrapper,
-                                          IGraphBuilder* pGraph, PinList& audioPinList);
-    static HRESULT InsertSoundProcessor(IKMTranscoderOptions* pOptions, IGraphBuilder* pGraph,
-                                        CProfileWrapper& profileWrapper, IPin* pPin, IPin** ppOutPin);
+    static HRESULT InsertSoundProcessor(const GraphTask& task, IPin* pPin, IPin** ppOutPin);
 };
 } // namespace
 
-HRESULT CKMTTransformGraphFactorySoundProc::CreateAudioFilterChain(IKMTranscoderOptions* pOptions,
-                                                                   CProfileWrapper& profileWrapper,
-                                                                   IGraphBuilder* pGraph, PinList& audioPinList)
+HRESULT CKMTTransformGraphFactorySoundProc::CreateTransformGraph(const GraphTask& task, const GraphPins& pins)
 {
-    if (!pGraph)
+    if (!task.pGraph)
         return E_POINTER;
     HRESULT hr = S_FALSE;
     PinList processed;
-    for (const CComPtr<IPin>& pPin : audioPinList)
+    for (const CComPtr<IPin>& pPin : pins.audio)
     {
         CComPtr<IPin> pOutPin;
-        hr = InsertSoundProcessor(pOptions, pGraph, profileWrapper, pPin, &pOutPin);
+        hr = InsertSoundProcessor(task, pPin, &pOutPin);
         if (FAILED(hr))
             return hr;
         processed.push_back(pOutPin);
     }
     if (!processed.empty())
-        audioPinList = std::move(processed);
+        pins.audio = std::move(processed);
     return hr;
 }
 
-HRESULT CKMTTransformGraphFactorySoundProc::InsertSoundProcessor(IKMTranscoderOptions* pOptions, IGraphBuilder* pGraph,
-                                                                 CProfileWrapper& profileWrapper, IPin* pPin,
-                                                                 IPin** ppOutPin)
+HRESULT CKMTTransformGraphFactorySoundProc::InsertSoundProcessor(const GraphTask& task, IPin* pPin, IPin** ppOutPin)
 {
     KM_OUT(ppOutPin);
-    if (!pGraph || !pPin)
+    if (!pPin)
         return E_POINTER;
-    if (!NeedsSoundProcessor(pOptions, profileWrapper))
+    if (!NeedsSoundProcessor(task.pOptions, task.profileWrapper))
         return CComPtr<IPin>(pPin).CopyTo(ppOutPin);
     CComPtr<IBaseFilter> pFilter;
-    KM_TRY(AddFilterByCLSID(pGraph, CLSID_KaSoundProc, L"Kavo Sound Processor", &pFilter));
-    KM_TRY(ConnectPinToFirstUnconnectedPinByMajorTypeDirect(pGraph, pPin, pFilter, GUID_NULL));
-    KM_TRY(ConfigureSoundProcessor(pFilter, profileWrapper));
+    KM_TRY(AddFilterByCLSID(task.pGraph, CLSID_KaSoundProc, L"Kavo Sound Processor", &pFilter));
+    KM_TRY(ConnectPinToFirstUnconnectedPinByMajorTypeDirect(task.pGraph, pPin, pFilter, GUID_NULL));
+    KM_TRY(ConfigureSoundProcessor(pFilter, task.profileWrapper));
     return FindFirstUnconnectedPinByMajorType(pFilter, PINDIR_OUTPUT, GUID_NULL, ppOutPin);
 }
 

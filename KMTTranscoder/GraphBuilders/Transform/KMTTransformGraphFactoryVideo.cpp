@@ -159,26 +159,24 @@ HRESULT InsertPlugin(REFCLSID clsid, const wchar_t* name, const Configure& confi
 class CKMTTransformGraphFactoryVideo : public IKMTTransformGraphFactory
 {
 public:
-    HRESULT CreateTransformGraph(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                                 CProfileWrapper& profileWrapper, IGraphBuilder* pGraph, PinList& videoPinList,
-                                 PinList&) override
+    HRESULT CreateTransformGraph(const GraphTask& task, const GraphPins& pins) override
     {
-        if (IsTimeline(pObjectInfo))
+        if (IsTimeline(task.pObjectInfo))
         {
-            for (CComPtr<IPin>& pPin : videoPinList)
-                KM_TRY(FitTimeline(profileWrapper, pGraph, pPin));
+            for (CComPtr<IPin>& pPin : pins.video)
+                KM_TRY(FitTimeline(task.profileWrapper, task.pGraph, pPin));
             return S_FALSE;
         }
-        if (!NeedsPictureStages(profileWrapper, pObjectInfo))
+        if (!NeedsPictureStages(task.profileWrapper, task.pObjectInfo))
             return S_FALSE;
-        if (!pGraph)
+        if (!task.pGraph)
             return E_POINTER;
         HRESULT hr = S_FALSE;
-        for (CComPtr<IPin>& pPin : videoPinList)
+        for (CComPtr<IPin>& pPin : pins.video)
         {
             const CComPtr<IPin> pVideoPin = std::exchange(pPin, nullptr);
             if (SUCCEEDED(hr))
-                hr = CreateVideoFilterChain(pOptions, pObjectInfo, profileWrapper, pGraph, pVideoPin, &pPin);
+                hr = CreateVideoFilterChain(task, pVideoPin, &pPin);
         }
         return hr;
     }
@@ -208,10 +206,9 @@ private:
         return InsertResizer(profileWrapper, target, placement, pGraph, pTimelinePin, &pPin);
     }
 
-    HRESULT CreateVideoFilterChain(IKMTranscoderOptions* pOptions, IKMRTTObjectInfo* pObjectInfo,
-                                   CProfileWrapper& profileWrapper, IGraphBuilder* pGraph, IPin* pVideoPin,
-                                   IPin** ppOutputPin)
+    HRESULT CreateVideoFilterChain(const GraphTask& task, IPin* pVideoPin, IPin** ppOutputPin)
     {
+        const auto& [pOptions, pObjectInfo, wszProfileType, profileWrapper, pGraph] = task;
         if (!pOptions || !pObjectInfo || !pVideoPin)
             return E_POINTER;
         if (profileWrapper.GetAisrModel() || profileWrapper.IsRealtimeProfile())

@@ -108,7 +108,7 @@ protected:
     {
         PinList none, audio{pin};
         CComPtr<IBaseFilter> made;
-        return factory.CreateEncoderGraph(nullptr, Source(), type, profile, graph.graph, none, audio, none,
+        return factory.CreateEncoderGraph({nullptr, Source(), type, profile, graph.graph}, {none, audio, none},
                                           sink ? sink : &made);
     }
     // The filters behind a pin.
@@ -241,17 +241,15 @@ TEST_F(AudioFactories, CheckTheirArguments)
         PinList none, audio{NewPin()};
         CProfileWrapper profile = Generic({}, type);
         CComPtr<IBaseFilter> sink;
-        EXPECT_FALSE(factory->CanCreateEncoderGraph(nullptr, nullptr, type, profile));
-        EXPECT_FALSE(factory->CanCreateEncoderGraph(nullptr, Source(), KMT_PROFILETYPE_AUDIO_AAC, profile));
-        EXPECT_TRUE(factory->CanCreateEncoderGraph(nullptr, Source(), type, profile));
-        EXPECT_EQ(factory->CreateEncoderGraph(nullptr, Source(), type, profile, nullptr, none, audio, none, &sink),
-                  E_POINTER);
-        EXPECT_EQ(factory->CreateEncoderGraph(nullptr, Source(), type, profile, graph.graph, none, none, none, &sink),
-                  E_INVALIDARG);
+        EXPECT_FALSE(factory->CanCreateEncoderGraph({nullptr, nullptr, type, profile}));
+        EXPECT_FALSE(factory->CanCreateEncoderGraph({nullptr, Source(), KMT_PROFILETYPE_AUDIO_AAC, profile}));
+        EXPECT_TRUE(factory->CanCreateEncoderGraph({nullptr, Source(), type, profile}));
+        const CComPtr<IKMRTTObjectInfo> source = Source();
+        const GraphTask task{nullptr, source, type, profile, graph.graph};
+        EXPECT_EQ(factory->CreateEncoderGraph({nullptr, source, type, profile}, {none, audio, none}, &sink), E_POINTER);
+        EXPECT_EQ(factory->CreateEncoderGraph(task, {none, none, none}, &sink), E_INVALIDARG);
         // Found out when the chain stands.
-        EXPECT_EQ(
-            factory->CreateEncoderGraph(nullptr, Source(), type, profile, graph.graph, none, audio, none, nullptr),
-            E_POINTER);
+        EXPECT_EQ(factory->CreateEncoderGraph(task, {none, audio, none}, nullptr), E_POINTER);
         EXPECT_EQ(Chain(audio[0]), "/Kavo Audio Encoder/Custom File Writer");
     });
     std::vector<std::wstring> errors;

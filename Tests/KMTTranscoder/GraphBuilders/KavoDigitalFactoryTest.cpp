@@ -103,8 +103,9 @@ protected:
     HRESULT Build(CProfileWrapper profile, IKMRTTObjectInfo* source)
     {
         recorder->log.clear();
-        return factory->CreateEncoderGraph(item->options, source, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, profile,
-                                           graph.graph, video, audio, subpicture, &sink);
+        return factory->CreateEncoderGraph(
+            {item->options, source, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, profile, graph.graph},
+            {video, audio, subpicture}, &sink);
     }
     static void AddPin(PinList& pins, FakeFilter& filter, const wchar_t* name, const CMediaType& type)
     {
@@ -338,7 +339,7 @@ TEST_F(KavoDigitalFactory, SaysWhatIsWrong)
     RecordingLogger::OnNewThread([&] {
         const auto build = [&](IKMTranscoderOptions* options, IKMRTTObjectInfo* info, const wchar_t* type,
                                IGraphBuilder* builder, IBaseFilter** out) {
-            return factory->CreateEncoderGraph(options, info, type, job, builder, video, audio, subpicture, out);
+            return factory->CreateEncoderGraph({options, info, type, job, builder}, {video, audio, subpicture}, out);
         };
         constexpr auto type = KMT_PROFILETYPE_KAVODIGITAL_GENERIC;
         EXPECT_EQ(build(nullptr, nullptr, type, graph.graph, &sink), E_POINTER);
@@ -375,8 +376,8 @@ TEST_F(KavoDigitalFactory, SaysWhatIsWrong)
 TEST_F(KavoDigitalFactory, AnswersForItsOwnTypeOnly)
 {
     CProfileWrapper job;
-    EXPECT_TRUE(factory->CanCreateEncoderGraph(nullptr, nullptr, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, job));
-    EXPECT_FALSE(factory->CanCreateEncoderGraph(nullptr, nullptr, KMT_PROFILETYPE_AUDIO_AAC, job));
+    EXPECT_TRUE(factory->CanCreateEncoderGraph({nullptr, nullptr, KMT_PROFILETYPE_KAVODIGITAL_GENERIC, job}));
+    EXPECT_FALSE(factory->CanCreateEncoderGraph({nullptr, nullptr, KMT_PROFILETYPE_AUDIO_AAC, job}));
     // A profile that it doesn't check is none of its business.
     EXPECT_EQ(factory->ValidateProfile(nullptr, Source(), KMT_PROFILETYPE_KAVODIGITAL_GENERIC, nullptr), S_OK);
     EXPECT_EQ(factory->ValidateProfile(nullptr, Source(), KMT_PROFILETYPE_AUDIO_AAC, Typed()), S_OK);

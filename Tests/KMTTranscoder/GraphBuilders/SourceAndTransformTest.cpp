@@ -263,13 +263,15 @@ TEST_F(GraphBeginnings, SayWhenNothingCanBeDecoded)
     RecordingLogger::OnNewThread([&] {
         const auto decode = GraphBuilders::CreateTransformGraphFactoryDecode();
         CProfileWrapper profile = Generic();
-        EXPECT_EQ(decode->CreateTransformGraph(nullptr, source, profile, graph.graph, video, audio), E_POINTER);
-        EXPECT_EQ(decode->CreateTransformGraph(item->options, source, profile, graph.graph, video, audio), E_FAIL);
+        const GraphTask task{item->options, source, nullptr, profile, graph.graph};
+        const GraphPins pins{video, audio, subpicture};
+        EXPECT_EQ(decode->CreateTransformGraph({nullptr, source, nullptr, profile, graph.graph}, pins), E_POINTER);
+        EXPECT_EQ(decode->CreateTransformGraph(task, pins), E_FAIL);
         // What can't be decoded stays in the list.
         FakeFilter& strange = graph.Add(L"Strange");
         strange.Output(L"Out", {TypeOf(MEDIATYPE_Video, CLSID_KaSoundProc)});
         video = {strange.GetPin(0)};
-        EXPECT_LT(decode->CreateTransformGraph(item->options, source, profile, graph.graph, video, audio), 0);
+        EXPECT_LT(decode->CreateTransformGraph(task, pins), 0);
         EXPECT_EQ(video[0], strange.GetPin(0));
     });
     std::string errors;
@@ -317,7 +319,9 @@ TEST_F(GraphBeginnings, SetUpTheSoundProcessorByTheProfile)
         sounds.Output(L"Out", {TypeOf(MEDIATYPE_Audio, MEDIASUBTYPE_PCM)});
         audio = {sounds.GetPin(sounds.GetPinCount() - 1)};
         CProfileWrapper profile = Generic(row.settings, row.type);
-        EXPECT_EQ(factory->CreateTransformGraph(nullptr, nullptr, profile, graph.graph, video, audio), S_OK);
+        EXPECT_EQ(factory->CreateTransformGraph({nullptr, nullptr, nullptr, profile, graph.graph},
+                                                {video, audio, subpicture}),
+                  S_OK);
         EXPECT_EQ(std::exchange(recorder->log, {}).str(), row.log);
     }
 }
@@ -353,7 +357,8 @@ TEST_F(GraphBeginnings, LeaveSoundOfRealtimeTargetsThatKeepIt)
         const CComPtr<IPin> pin = sounds.GetPin(sounds.GetPinCount() - 1);
         audio = {pin};
         CProfileWrapper wrapper(profile);
-        const HRESULT hr = factory->CreateTransformGraph(item->options, nullptr, wrapper, graph.graph, video, audio);
+        const HRESULT hr = factory->CreateTransformGraph({item->options, nullptr, nullptr, wrapper, graph.graph},
+                                                         {video, audio, subpicture});
         EXPECT_EQ(SUCCEEDED(hr) && audio[0] == pin, row.isKept) << Utf8FromWide(row.name) << row.stream;
     }
 }

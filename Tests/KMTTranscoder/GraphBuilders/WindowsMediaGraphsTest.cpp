@@ -2,9 +2,9 @@
 #include "FilmGraph.h"
 #include "Interfaces/KMTRealtime.h"
 #include "KMTTranscoder/GraphBuilders/AsfWriterChain.h"
+#include "KMTTranscoder/GraphBuilders/EncoderSetup/WmvDecoderComplexity.h"
+#include "KMTTranscoder/GraphBuilders/EncoderSetup/WriterCallbacks.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KMTWindowsMedia.h"
-#include "KMTTranscoder/Helper/EncoderSetup/WmvDecoderComplexity.h"
-#include "KMTTranscoder/Helper/EncoderSetup/WriterCallbacks.h"
 #include "Support/EncoderJob.h"
 #include "Support/TypedProfiles.h"
 

@@ -1,5 +1,9 @@
+#include "KMTTranscoder/Helper/EncoderCapabilities/KDAcceleration.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDProfiles.h"
 #include "EncoderProfile.h"
+#include "Support/FakeMachine.h"
+
+#include <ClassTable.h>
 
 using namespace KDHelper;
 
@@ -168,4 +172,23 @@ TEST(EncoderConstraints, FollowTheCodecsFamily)
     EXPECT_TRUE(mjpg.cabac.on && mjpg.gopSizeMax == 0);
     KDVideoConstraints none;
     EXPECT_EQ(GetVideoConstraints(nullptr, L"avc", none), E_POINTER);
+}
+
+TEST(HardwareAcceleration, ComesFromTheSystem)
+{
+    const FakeMachine machine({
+        {L"Kavo Digital", L"1"},
+        {L"NVIDIA CUDA", L"1, UltraHD=1"},
+        {L"nvidia cuda", L"1"},
+        {L"x NVIDIA CUDA_HEVC:0", L"FULLHD=YES"},
+        {L"NVIDIA CUDA_HEVC:1", L"UltraHD_4K=YES;UltraHD_8K=NO"},
+        {L"INTEL MSDK_HEVC:", L"UltraHD_8K=YES"},
+    });
+    for (const auto& [vendor, sizes] : {std::pair(2, 3), std::pair(1, 4), std::pair(0, 4), std::pair(4, 0)})
+        EXPECT_EQ(GetHevcHardwareSizeSupport(vendor), sizes) << vendor;
+    std::vector<std::pair<std::wstring, std::wstring>> list;
+    GetHardwareAccelerationList(list);
+    EXPECT_EQ(list, (decltype(list){{L"HardwareAcceleration.NVidiaCuda", L"1, UltraHD=1"}}));
+    const ClassRemoval none(CLSID_SystemInformation);
+    EXPECT_EQ(GetHevcHardwareSizeSupport(2), 0);
 }

@@ -294,13 +294,6 @@ TEST(ProfileWrapper, ReadsTypedProfilesOfTheKavoDigitalEncoder)
     EXPECT_EQ(profile.GetKdProfileType(), "{90000001-E965-440D-9C3E-E04704629F99}"_guid);
     EXPECT_EQ(Estimated(EstimateVideoBitrate, profile), (Estimate{13'750, 375'000, 125'000}));
     EXPECT_EQ(profile.GetMaxReferenceFrames(), 3);
-    Extension<IKMTranscoderProfileExtensionKavoDigitalASP>(profile, KMT_PROFILEEXTENSION_KAVODIGITAL_ASP)
-        ->SetQuarterPixel(VARIANT_TRUE);
-    AspFeatureSet features{.FourMotionVectors = 9, .MpegQuantization = 9};
-    EXPECT_EQ(profile.GetAspFeatures(&features), S_OK);
-    EXPECT_EQ(features.FourMotionVectors, 0);
-    EXPECT_EQ(features.QuarterPixel, 1);
-    EXPECT_EQ(features.MpegQuantization, 9);
     CComBSTR codec;
     EXPECT_EQ(profile.GetKdVideoCodecName(&codec), S_OK);
     EXPECT_EQ(codec.Text(), L"mpeg4");
@@ -310,8 +303,6 @@ TEST(ProfileWrapper, ReadsGenericProfilesOfTheKavoDigitalEncoder)
 {
     CProfileWrapper profile = Generic(KMT_PROFILETYPE_KAVODIGITAL_GENERIC);
     Set(profile, KMTVideoProperty::Encoding, L"Encoding.Video.Avc");
-    Set(profile, KMTVideoProperty::Cabac, L"1");
-    Set(profile, KMTVideoProperty::DeblockingStrength, L"-2");
     Set(profile, KMTAudioProperty::Encoding, L"Encoding.Audio.Aac.HighEfficiency");
     Set(profile, KMTVideoProperty::AisrHwa, L"-1");
     Set(profile, KMTVideoProperty::AisrModel, L"KMT.AISR.Model.espcn");
@@ -323,10 +314,6 @@ TEST(ProfileWrapper, ReadsGenericProfilesOfTheKavoDigitalEncoder)
     EXPECT_EQ(profile.GetKdAudioCodecMode(&mode), S_OK);
     EXPECT_EQ(video.Text() + L"/" + audio.Text() + L"/" + mode.Text(), L"avc/aac/he");
     EXPECT_EQ(profile.GetKdVideoCodecName(nullptr), E_POINTER);
-    AvcFeatureSet features{};
-    EXPECT_EQ(profile.GetAvcFeatures(&features), S_OK);
-    EXPECT_EQ(features.Cabac, 1);
-    EXPECT_EQ(features.DeblockingStrength, -2);
     EXPECT_TRUE(profile.GetAisrHwa());
     EXPECT_FALSE(profile.GetAisrHwaEngine());
     EXPECT_EQ(profile.GetAisrModel(), 2);

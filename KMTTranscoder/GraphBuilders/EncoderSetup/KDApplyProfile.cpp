@@ -1,5 +1,5 @@
 // How a job's profile is written into a profile of the encoder: the order of the steps, and the item's options.
-#include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
+#include "KMTTranscoder/GraphBuilders/EncoderSetup/KDApplyProfile.h"
 
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDParameters.h"
 #include "KMTTranscoder/Helper/SubtitleFiles.h"

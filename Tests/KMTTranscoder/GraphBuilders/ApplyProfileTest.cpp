@@ -1,6 +1,5 @@
 // What reaches the encoder of what a job asks for.
-#include "KMTTranscoder/Helper/EncoderCapabilities/KDAcceleration.h"
-#include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
+#include "KMTTranscoder/GraphBuilders/EncoderSetup/KDApplyProfile.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDParameters.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDProfiles.h"
 #include "KMTTranscoder/Options/ListOptions.h"
@@ -9,9 +8,7 @@
 #include "Support/FakeItems.h"
 #include "Support/RecordingLogger.h"
 #include "Support/TempFolder.h"
-#include "Support/FakeMachine.h"
 
-#include <ClassTable.h>
 #include <KMTProfileProperties.h>
 #include <KMTProfiles.h>
 
@@ -118,9 +115,9 @@ TEST(ApplyProfile, WritesTypedProfiles)
                                   {"aacenc.0", "soundproc.channels", VT_INT, L"2"},
                               });
 
-    CComVariant extension;
-    ASSERT_EQ(typed->GetExtension(CComBSTR(KMT_PROFILEEXTENSION_KAVODIGITAL_FOURCC), &extension), S_OK);
-    const CComQIPtr<IKMTranscoderProfileExtensionKavoDigitalFourCC> fourCC(extension.punkVal);
+    using namespace TypedProfiles;
+    const auto fourCC =
+        Extension<IKMTranscoderProfileExtensionKavoDigitalFourCC>(typed, KMT_PROFILEEXTENSION_KAVODIGITAL_FOURCC);
     const std::pair<const wchar_t*, const wchar_t*> codes[] = {{L"XVI", nullptr}, {L"XVID", L"1145656920"}};
     for (const auto& [text, value] : codes)
     {
@@ -129,6 +126,16 @@ TEST(ApplyProfile, WritesTypedProfiles)
         ASSERT_EQ(ApplyProfile(CProfileWrapper(typed), nullptr, other, 1, 0), S_OK);
         ExpectParameters(other, {{"avcenc.0", "mpeg4.customfourcc", VT_UI4, value}});
     }
+
+    typed->SetVideoEncodingType(CComBSTR(L"mpeg4"));
+    Extension<IKMTranscoderProfileExtensionKavoDigitalASP>(typed, KMT_PROFILEEXTENSION_KAVODIGITAL_ASP)
+        ->SetQuarterPixel(VARIANT_TRUE);
+    for (const char* key : {"mpeg4.features.4mv", "mpeg4.mpeg_quantization"})
+        SetParamInt(encoder, 9, key, "mpeg4enc.0");
+    ASSERT_EQ(ApplyProfile(CProfileWrapper(typed), nullptr, encoder, 1, 0), S_OK);
+    ExpectParameters(encoder, {{"mpeg4enc.0", "mpeg4.features.4mv", VT_INT, L"0"},
+                               {"mpeg4enc.0", "mpeg4.features.quarter_pixel", VT_INT, L"1"},
+                               {"mpeg4enc.0", "mpeg4.mpeg_quantization", VT_INT, L"9"}});
 }
 
 TEST(ApplyProfile, DeinterlacesWhatCanOnlyBeProgressive)
@@ -302,23 +309,4 @@ TEST(EncoderCrop, LeavesSomethingOfThePicture)
     EXPECT_EQ(SetCroppingRectangle(job, encoder, 0, 960, 960, 1080), E_INVALIDARG);
     EXPECT_EQ(SetCroppingRectangle(job, encoder, 700, 0, 720, -124), E_INVALIDARG);
     EXPECT_EQ(SetCroppingRectangle(job, nullptr, 0, 8, 1920, 1080), E_POINTER);
-}
-
-TEST(HardwareAcceleration, ComesFromTheSystem)
-{
-    const FakeMachine machine({
-        {L"Kavo Digital", L"1"},
-        {L"NVIDIA CUDA", L"1, UltraHD=1"},
-        {L"nvidia cuda", L"1"},
-        {L"x NVIDIA CUDA_HEVC:0", L"FULLHD=YES"},
-        {L"NVIDIA CUDA_HEVC:1", L"UltraHD_4K=YES;UltraHD_8K=NO"},
-        {L"INTEL MSDK_HEVC:", L"UltraHD_8K=YES"},
-    });
-    for (const auto& [vendor, sizes] : {std::pair(2, 3), std::pair(1, 4), std::pair(0, 4), std::pair(4, 0)})
-        EXPECT_EQ(GetHevcHardwareSizeSupport(vendor), sizes) << vendor;
-    std::vector<std::pair<std::wstring, std::wstring>> list;
-    GetHardwareAccelerationList(list);
-    EXPECT_EQ(list, (decltype(list){{L"HardwareAcceleration.NVidiaCuda", L"1, UltraHD=1"}}));
-    const ClassRemoval none(CLSID_SystemInformation);
-    EXPECT_EQ(GetHevcHardwareSizeSupport(2), 0);
 }

@@ -1,7 +1,7 @@
-#include "KMTTranscoder/Helper/EncoderSetup/StreamConfiguration.h"
+#include "KMTTranscoder/GraphBuilders/EncoderSetup/StreamConfiguration.h"
 
-#include "KMTTranscoder/Helper/EncoderSetup/WmvDecoderComplexity.h"
-#include "KMTTranscoder/Helper/EncoderSetup/WriterCallbacks.h"
+#include "KMTTranscoder/GraphBuilders/EncoderSetup/WmvDecoderComplexity.h"
+#include "KMTTranscoder/GraphBuilders/EncoderSetup/WriterCallbacks.h"
 
 namespace KMTWindowsMedia
 {

@@ -1,10 +1,10 @@
 // The settings of the encoder's components: size, rate control, coding tools, sound, acceleration; and the files that
 // they leave.
+#include "KMTTranscoder/GraphBuilders/EncoderSetup/KDApplyProfile.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDAcceleration.h"
 #include "KMTTranscoder/Helper/EncoderCapabilities/KDParameters.h"
-#include "KMTTranscoder/Helper/EncoderSetup/KDApplyProfile.h"
 #include "KMTTranscoder/Helper/PixelAspect.h"
-#include "Runtime/Foundation.h"
+#include "KMTTranscoder/ProfileSchema/ProfileReading.h"
 
 #include <algorithm>
 
@@ -12,6 +12,11 @@ namespace KDHelper
 {
 namespace
 {
+namespace Video = KMTVideoProperty;
+using ASP = IKMTranscoderProfileExtensionKavoDigitalASP;
+using AVC = IKMTranscoderProfileExtensionKavoDigitalAVC;
+using HEVC = IKMTranscoderProfileExtensionKavoDigitalHEVC;
+
 constexpr GUID ProfileWithSoftwareSwitch = KMTContainer::Mp4Avc;
 
 // 1 worst, 6 best.
@@ -22,38 +27,41 @@ int GetQualityLevel(double quality)
     return static_cast<int>(limit - limits) + 1;
 }
 
-// Coding tools as the encoder's keys. Some are sent for generic profiles only.
-template <class Features> struct FeatureKey
+// A coding tool: its key in the encoder's settings, the property of generic profiles, and the getter of a typed
+// profile's extension. What has no getter is sent for generic profiles only.
+template <class Extension> struct CodingTool
 {
     const char* key;
-    LONG Features::*feature;
-    bool isGenericOnly = false;
+    const wchar_t* property;
+    HRESULT (Extension::*getter)(VARIANT_BOOL*) = nullptr;
+    bool isSwitch = true; // else a number
 };
-constexpr FeatureKey<AspFeatureSet> AspKeys[] = {
-    {"mpeg4.features.4mv", &AspFeatureSet::FourMotionVectors},
-    {"mpeg4.features.unrestricted_motion_vectors", &AspFeatureSet::UnrestrictedMotionVectors},
-    {"mpeg4.features.bi_prediction", &AspFeatureSet::BiPrediction},
-    {"mpeg4.features.quarter_pixel", &AspFeatureSet::QuarterPixel},
-    {"mpeg4.mpeg_quantization", &AspFeatureSet::MpegQuantization, true},
-    {"mpeg4.features.global_motion_compensation", &AspFeatureSet::GlobalMotionCompensation, true},
-    {"mpeg4.psychovisual_flags.picture", &AspFeatureSet::PsychoVisualPicture, true},
-    {"mpeg4.psychovisual_flags.macroblock", &AspFeatureSet::PsychoVisualMacroBlock, true},
+constexpr CodingTool<ASP> AspTools[] = {
+    {"mpeg4.features.4mv", Video::FourMotionVectors, &ASP::GetFourMotionVectors},
+    {"mpeg4.features.unrestricted_motion_vectors", Video::UnrestrictedMotionVectors,
+     &ASP::GetUnrestrictedMotionVectors},
+    {"mpeg4.features.bi_prediction", Video::BiPrediction, &ASP::GetBidirectionalPrediction},
+    {"mpeg4.features.quarter_pixel", Video::QuarterPixel, &ASP::GetQuarterPixel},
+    {"mpeg4.mpeg_quantization", Video::MpegQuantization},
+    {"mpeg4.features.global_motion_compensation", Video::GlobalMotionCompensation},
+    {"mpeg4.psychovisual_flags.picture", Video::PsychoVisualPicture},
+    {"mpeg4.psychovisual_flags.macroblock", Video::PsychoVisualMacroBlock},
 };
-constexpr FeatureKey<AvcFeatureSet> AvcKeys[] = {
-    {"avc.features.bi_prediction", &AvcFeatureSet::BiPrediction},
-    {"avc.features.deblocking", &AvcFeatureSet::Deblocking},
-    {"avc.features.cabac", &AvcFeatureSet::Cabac},
-    {"avc.features.weighted_prediction", &AvcFeatureSet::WeightedPrediction},
-    {"avc.features.EightEightTransform", &AvcFeatureSet::Transform8x8},
-    {"avc.deblocking_strength", &AvcFeatureSet::DeblockingStrength, true},
-    {"avc.psychovisual_flags.picture_level", &AvcFeatureSet::PsychoVisualPicture, true},
-    {"avc.psychovisual_flags.macroblock_level", &AvcFeatureSet::PsychoVisualMacroBlock, true},
+constexpr CodingTool<AVC> AvcTools[] = {
+    {"avc.features.bi_prediction", Video::BiPrediction, &AVC::GetBidirectionalPrediction},
+    {"avc.features.deblocking", Video::Deblocking, &AVC::GetDeblocking},
+    {"avc.features.cabac", Video::Cabac, &AVC::GetCABAC},
+    {"avc.features.weighted_prediction", Video::WeightedPrediction, &AVC::GetWeightedPrediction},
+    {"avc.features.EightEightTransform", Video::EightTransformation, &AVC::GetEightTransform},
+    {"avc.deblocking_strength", Video::DeblockingStrength, nullptr, false},
+    {"avc.psychovisual_flags.picture_level", Video::PsychoVisualPicture},
+    {"avc.psychovisual_flags.macroblock_level", Video::PsychoVisualMacroBlock},
 };
-constexpr FeatureKey<HevcFeatureSet> HevcKeys[] = {
-    {"hevc.features.bi_prediction", &HevcFeatureSet::BiPrediction},
-    {"hevc.features.deblocking", &HevcFeatureSet::Deblocking},
-    {"hevc.features.weighted_prediction", &HevcFeatureSet::WeightedPrediction},
-    {"hevc.deblocking_strength", &HevcFeatureSet::DeblockingStrength, true},
+constexpr CodingTool<HEVC> HevcTools[] = {
+    {"hevc.features.bi_prediction", Video::BiPrediction, &HEVC::GetBidirectionalPrediction},
+    {"hevc.features.deblocking", Video::Deblocking, &HEVC::GetDeblocking},
+    {"hevc.features.weighted_prediction", Video::WeightedPrediction, &HEVC::GetWeightedPrediction},
+    {"hevc.deblocking_strength", Video::DeblockingStrength, nullptr, false},
 };
 
 // Writes the coding tools of one codec family.
@@ -68,18 +76,23 @@ public:
         m_isGeneric = pGenericProfile != nullptr;
     }
 
-    // A failure so far leaves all tools off.
-    template <class Features, size_t Count>
-    void WriteFeatures(const FeatureKey<Features> (&keys)[Count],
-                       HRESULT (CProfileWrapper::*getFeatures)(Features*) const, HRESULT& hr) const
+    // After a failure the rest is off.
+    template <class Extension, size_t Count>
+    void WriteTools(const CodingTool<Extension> (&tools)[Count], const wchar_t* extensionKey, HRESULT& hr) const
     {
-        Features features{};
-        if (SUCCEEDED(hr))
-            hr = (m_profileWrapper.*getFeatures)(&features);
-        for (const FeatureKey<Features>& row : keys)
+        CComPtr<Extension> pExtension;
+        if (SUCCEEDED(hr) && !m_isGeneric && m_profileWrapper.IsKdProfile())
+            hr = ProfileReading::GetExtension(m_profileWrapper.GetOldProfile(), extensionKey, &pExtension);
+        for (const CodingTool<Extension>& tool : tools)
         {
-            if (m_isGeneric || !row.isGenericOnly)
-                SetParamInt(m_pKDProfile, features.*row.feature, row.key, m_group);
+            LONG value = 0;
+            VARIANT_BOOL isOn = VARIANT_FALSE;
+            if (SUCCEEDED(hr) && m_isGeneric)
+                hr = ProfileReading::ReadProperty(m_profileWrapper, tool.property, 0, &value);
+            else if (SUCCEEDED(hr) && pExtension && tool.getter)
+                hr = (pExtension->*tool.getter)(&isOn);
+            if (m_isGeneric || tool.getter)
+                SetParamInt(m_pKDProfile, tool.isSwitch ? value || isOn : value, tool.key, m_group);
         }
     }
     void WriteReferenceFrames(const std::string& family) const
@@ -162,13 +175,13 @@ void ApplyCodecSettings(const CProfileWrapper& profileWrapper, IUnknown* pKDProf
     const std::wstring name = codec.Text();
     if (name == L"mpeg4" || name == L"h263")
     {
-        writer.WriteFeatures(AspKeys, &CProfileWrapper::GetAspFeatures, hr);
+        writer.WriteTools(AspTools, KMT_PROFILEEXTENSION_KAVODIGITAL_ASP, hr);
         writer.WriteGroupOfPictures("mpeg4");
         writer.WriteQuality("mpeg4");
     }
     else if (name == L"avc")
     {
-        writer.WriteFeatures(AvcKeys, &CProfileWrapper::GetAvcFeatures, hr);
+        writer.WriteTools(AvcTools, KMT_PROFILEEXTENSION_KAVODIGITAL_AVC, hr);
         writer.WriteReferenceFrames("avc");
         writer.WriteGroupOfPictures("avc");
         writer.WriteQuality("avc");
@@ -176,7 +189,7 @@ void ApplyCodecSettings(const CProfileWrapper& profileWrapper, IUnknown* pKDProf
     }
     else if (name == L"hevc")
     {
-        writer.WriteFeatures(HevcKeys, &CProfileWrapper::GetHevcFeatures, hr);
+        writer.WriteTools(HevcTools, KMT_PROFILEEXTENSION_KAVODIGITAL_HEVC, hr);
         writer.WriteReferenceFrames("hevc");
         writer.WriteGroupOfPictures("hevc");
         writer.WriteQuality("hevc");

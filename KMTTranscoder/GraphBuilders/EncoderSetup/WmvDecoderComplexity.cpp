@@ -1,4 +1,4 @@
-#include "KMTTranscoder/Helper/EncoderSetup/WmvDecoderComplexity.h"
+#include "KMTTranscoder/GraphBuilders/EncoderSetup/WmvDecoderComplexity.h"
 
 std::wstring GraphBuilders::GetWmvDecoderComplexityProfile(LONG bitrate, LONG framesPerSecond, LONG width, LONG height)
 {

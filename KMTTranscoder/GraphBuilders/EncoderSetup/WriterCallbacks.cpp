@@ -1,4 +1,4 @@
-#include "KMTTranscoder/Helper/EncoderSetup/WriterCallbacks.h"
+#include "KMTTranscoder/GraphBuilders/EncoderSetup/WriterCallbacks.h"
 
 #include "Interfaces/KMTProfileValues.h"
 #include "Helper/DirectShowHelper.h"
