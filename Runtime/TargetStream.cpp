@@ -29,14 +29,13 @@ HRESULT CTargetStream::BeginFile()
     m_canSeek = canReach(0);
     if (!m_canSeek)
         return m_file->size ? STG_E_INVALIDFUNCTION : S_OK;
-    // Some only confirm the place where they are. Others just don't go behind their end, but can be read.
-    BYTE byte = 0;
-    ULONG read = 0;
-    const bool isLonger = SUCCEEDED(SetSize({1}));
-    m_canSeek = canReach(1) || (!isLonger && SUCCEEDED(CallClient([&] { return m_pStream->Read(&byte, 1, &read); })));
-    m_canSeek = canReach(0);
-    m_position = m_file->size = 0;
+    // Some only confirm the place where they are. Others just don't go behind their end.
+    SetSize({1});
+    const bool canMove =
+        canReach(1) || SUCCEEDED(CallClient([&] { return m_pStream->Seek({0}, STREAM_SEEK_END, nullptr); }));
     SetSize({0}); // a stream that can't may still be outgrown by the file
+    m_canSeek = canReach(0) && canMove;
+    m_position = m_file->size = 0;
     return S_OK;
 }
 

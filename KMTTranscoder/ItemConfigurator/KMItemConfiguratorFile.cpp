@@ -23,7 +23,7 @@ void CKMItemConfiguratorSourceFile::RenewSource()
 {
     CComPtr<IKMDSUriAccessFactory> pUriAccess;
     m_source.Clear();
-    if (SUCCEEDED(pUriAccess.CoCreateInstance(CLSID_KMDSUriAccessFactory)))
+    if (!m_strSourceUri.empty() && SUCCEEDED(pUriAccess.CoCreateInstance(CLSID_KMDSUriAccessFactory)))
         pUriAccess->OpenUriAs(CComBSTR(m_strSourceUri), CComBSTR(KMDS_ACCESSOR_CREATE_STREAM), &m_source);
 }
 

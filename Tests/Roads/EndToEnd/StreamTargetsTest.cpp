@@ -116,11 +116,15 @@ TEST_F(StreamTargets, MayOnlyConfirmWhereTheyStand)
          {KMT_PROFILETYPE_AUDIO_MP3, KMT_PROFILETYPE_AUDIO_MP3HD, KMT_PROFILETYPE_AUDIO_FLAC,
           KMT_PROFILETYPE_AUDIO_WAVE, KMT_PROFILETYPE_KAVODIGITAL_GENERIC})
     {
-        SCOPED_TRACE(Utf8FromWide(type));
-        Prepare(type, 0);
-        stream.canMove = false;
-        EXPECT_EQ(Run(), "Finished");
-        ExpectWholeFile("");
+        for (const bool canCut : {true, false})
+        {
+            SCOPED_TRACE(Utf8FromWide(type) + (canCut ? "" : " uncut"));
+            Prepare(type, 0);
+            stream.canMove = false;
+            stream.canCut = canCut;
+            EXPECT_EQ(Run(), "Finished");
+            ExpectWholeFile("");
+        }
     }
 }
 
