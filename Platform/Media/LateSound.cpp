@@ -7,8 +7,9 @@ namespace Media
 {
 namespace
 {
-// All over the file, and so much of each: broadcasts also name tracks that they never send.
-constexpr int Places = 32;
+// Broadcasts also name tracks that they never send, or that nobody can decode. So only some places are searched, the
+// last one first: what begins late mostly goes on to the end.
+constexpr int Places = 4, MostDecoded = 50;
 constexpr int64_t BytesOfPlace = 1 << 20;
 
 bool IsUnknown(const AVStream* stream)
@@ -37,18 +38,22 @@ void DescribeLateSound(Input& file, IByteReader* reader, REFCLSID component)
         FAILED(again.Open(reader, component)))
         return;
     const int64_t size = avio_size(again->pb);
-    for (int place = 0; place < Places && std::ranges::any_of(streams, IsUnknown); ++place)
+    for (int place = Places; place > 0 && std::ranges::any_of(streams, IsUnknown); --place)
     {
-        const int64_t begin = size / Places * place;
+        const int64_t end = size / Places * place, begin = std::max(end - BytesOfPlace, end - size / Places);
+        int decoded = 0;
         if (av_seek_frame(again.Context(), -1, begin, AVSEEK_FLAG_BYTE) < 0)
             return;
         for (PacketPtr packet = NewPacket();
-             avio_tell(again->pb) < begin + BytesOfPlace && again.Read(packet.get()) == S_OK;
+             decoded < MostDecoded && avio_tell(again->pb) < end && again.Read(packet.get()) == S_OK;
              av_packet_unref(packet.get()))
         {
             const auto index = static_cast<size_t>(packet->stream_index);
             if (index < streams.size() && IsUnknown(streams[index]))
+            {
                 Describe(*streams[index]->codecpar, *packet);
+                ++decoded;
+            }
         }
     }
 }

@@ -55,14 +55,15 @@ bool SetPartSize(AVFormatContext& file, int64_t bytes)
     return file.iformat->priv_class && av_opt_set_int(file.priv_data, "max_size", bytes, 0) >= 0;
 }
 
-// The file stays where it is.
+// Or with next to nothing: what was recorded has some noise. The file stays where it is.
 bool GoesOnSilent(AVIOContext& file)
 {
     std::array<unsigned char, 0x10000> sound;
     const int64_t position = avio_tell(&file);
     const int size = avio_read(&file, sound.data(), sound.size());
     avio_seek(&file, position, SEEK_SET);
-    return std::all_of(sound.begin(), sound.begin() + std::max(size, 0), [](unsigned char byte) { return !byte; });
+    return std::all_of(sound.begin(), sound.begin() + std::max(size, 0),
+                       [](int8_t part) { return std::abs(part) <= 1; });
 }
 
 int IsOver(void* deadline)
@@ -344,7 +345,7 @@ HRESULT Input::OpenContainer(const AVInputFormat* format, Dictionary& options)
             m_context->streams[0]->time_base = SoundTicks;
         GiveSideDataToDecoders(*m_context);
         code = FindStreamInfo(*m_context);
-        SetPartSize(*m_context, LargePart);
+        SetPartSize(*m_context, LargePart); // whoever reads on takes fewer
     }
     if (code < 0)
     {

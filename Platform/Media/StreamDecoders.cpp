@@ -16,7 +16,7 @@ namespace Media
 namespace
 {
 constexpr size_t LargestGroup = 8 << 20; // in bytes
-constexpr int MostIncomplete = 250;      // pictures: five seconds of television. Some streams have no keyframes
+constexpr size_t MostIncomplete = 250;   // pictures. Some streams have no keyframes
 
 // The depth that the stream names; lossy codecs have none.
 int GetBits(const AVCodecParameters& parameters)
@@ -225,9 +225,11 @@ MediaStream PictureDecoder::GetOutput(const MediaStream& stream, bool isUpright)
 HRESULT PictureDecoder::Decode(const AVPacket& packet)
 {
     // Other decoders wait for a keyframe themselves. That of HEVC makes up what a recording lacks at its beginning.
-    if (!m_incomplete)
-        m_incomplete = m_codec->codec_id == AV_CODEC_ID_HEVC && !(packet.flags & AV_PKT_FLAG_KEY) ? MostIncomplete : 0;
-    const HRESULT hr = m_isDrained ? GoOn() : S_OK;
+    if (!m_isIncomplete)
+        m_isIncomplete = m_codec->codec_id == AV_CODEC_ID_HEVC && !(packet.flags & AV_PKT_FLAG_KEY);
+    const size_t bytes = m_groupBytes + static_cast<size_t>(packet.size);
+    const bool waitsInVain = *m_isIncomplete && (m_group.size() >= MostIncomplete || bytes > LargestGroup);
+    const HRESULT hr = waitsInVain ? TakeIncomplete() : m_isDrained ? GoOn() : S_OK;
     if (hr != S_OK)
         return hr;
     Keep(packet);
@@ -260,14 +262,18 @@ HRESULT PictureDecoder::GoOn()
     return hr;
 }
 
+// No keyframe has come: what there is, is better than nothing.
+HRESULT PictureDecoder::TakeIncomplete()
+{
+    m_isIncomplete = false;
+    return GoOn();
+}
+
 HRESULT PictureDecoder::Give(FramePtr frame, AVRational timeBase)
 {
-    if (m_incomplete > 0 && !IsKeyFrame(*frame))
-    {
-        --*m_incomplete;
+    if (m_isIncomplete == true && !IsKeyFrame(*frame))
         return S_OK;
-    }
-    m_incomplete = 0;
+    m_isIncomplete = false;
     // Behind a pause, or the end of a range, others are missing before it.
     if (m_pause != NoMediaTime && ToMediaTime(frame->pts, timeBase) >= m_pause)
         return S_OK;
@@ -329,6 +335,11 @@ void PictureDecoder::EvenTimes(AVFrame& frame, AVRational timeBase)
 
 HRESULT PictureDecoder::GiveRest()
 {
+    if (m_isIncomplete == true)
+    {
+        const HRESULT hr = TakeIncomplete();
+        return hr == S_OK ? End() : hr;
+    }
     // Damaged pieces are left out, but a film without any picture is none.
     if (!m_chain)
         return HasData() ? HRESULT_FROM_WIN32(ERROR_INVALID_DATA) : S_OK;

@@ -76,6 +76,7 @@ private:
     HRESULT OnPause() override;
     void Keep(const AVPacket& packet);
     HRESULT GoOn();
+    HRESULT TakeIncomplete();
     HRESULT Show(FramePtr frame, AVRational timeBase);
     void EvenTimes(AVFrame& frame, AVRational timeBase);
     HRESULT GiveReady();
@@ -96,8 +97,8 @@ private:
     std::vector<PacketPtr> m_group, m_groupBefore;
     size_t m_groupBytes = 0;
     bool m_isDrained = false;
-    std::optional<int> m_incomplete;   // so many pictures may be left out before the first keyframe
-    int64_t m_latest = AV_NOPTS_VALUE; // time of the latest frame
-    int64_t m_given = AV_NOPTS_VALUE;  // up to there frames come a second time
+    std::optional<bool> m_isIncomplete; // what comes lacks earlier pictures; the first packet tells
+    int64_t m_latest = AV_NOPTS_VALUE;  // time of the latest frame
+    int64_t m_given = AV_NOPTS_VALUE;   // up to there frames come a second time
 };
 } // namespace Media
