@@ -86,13 +86,16 @@ public:
         for (const CodingTool<Extension>& tool : tools)
         {
             LONG value = 0;
-            VARIANT_BOOL isOn = VARIANT_FALSE;
             if (SUCCEEDED(hr) && m_isGeneric)
                 hr = ProfileReading::ReadProperty(m_profileWrapper, tool.property, 0, &value);
             else if (SUCCEEDED(hr) && pExtension && tool.getter)
+            {
+                VARIANT_BOOL isOn = VARIANT_FALSE;
                 hr = (pExtension->*tool.getter)(&isOn);
+                value = isOn;
+            }
             if (m_isGeneric || tool.getter)
-                SetParamInt(m_pKDProfile, tool.isSwitch ? value || isOn : value, tool.key, m_group);
+                SetParamInt(m_pKDProfile, tool.isSwitch ? value != 0 : value, tool.key, m_group);
         }
     }
     void WriteReferenceFrames(const std::string& family) const
