@@ -44,21 +44,27 @@ TEST(PictureDecoder, FailsWithoutMemoryForAPicture)
     EXPECT_EQ(hr, E_OUTOFMEMORY);
 }
 
-// What comes before the first keyframe lacks others, and would be grey.
+// What comes before the first keyframe lacks others, and would be grey. Without any keyframe it is all that there is.
 TEST(PictureDecoder, BeginsARecordingOfHevcWithAWholePicture)
 {
     const MediaFolder folder;
-    const std::string film =
-        ReadBytes(folder.Make("film.ts", "-f lavfi -i color=white:s=320x240:r=25:d=4 -c:v libx265 -x265-params "
-                                         "log-level=error:keyint=25:min-keyint=25:scenecut=0"));
-    int count = 0;
-    const auto expectWhite = [&](const FramePtr& picture, AVRational) {
-        EXPECT_GT(picture->data[0][0], 200) << count;
-        ++count;
-        return S_OK;
-    };
-    EXPECT_EQ(DecodePictures(folder.Write("part.ts", film.substr(film.size() * 2 / 5 / 188 * 188)), expectWhite), S_OK);
-    EXPECT_GE(count, 50);
-    EXPECT_LT(count, 75);
+    for (const auto& [spacing, fewest, most] : {std::tuple(25, 50, 74), {1000, 55, 60}})
+    {
+        const std::string film = ReadBytes(
+            folder.Make("film.ts", FormatNarrow("-f lavfi -i color=white:s=320x240:r=25:d=4 -c:v libx265 -x265-params "
+                                                "log-level=error:keyint=%d:min-keyint=25:scenecut=0",
+                                                spacing)));
+        int count = 0, white = 0;
+        const auto look = [&](const FramePtr& picture, AVRational) {
+            white += picture->data[0][0] > 200;
+            ++count;
+            return S_OK;
+        };
+        const std::string part = film.substr(film.size() * 2 / 5 / 188 * 188);
+        EXPECT_EQ(DecodePictures(folder.Write("part.ts", part), look), S_OK);
+        EXPECT_GE(count, fewest);
+        EXPECT_LE(count, most);
+        EXPECT_EQ(spacing == 25, white == count);
+    }
 }
 } // namespace Media
