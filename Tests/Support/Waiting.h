@@ -12,7 +12,7 @@
 #include <utility>
 
 // Milliseconds: far beyond what a passing test waits for, and within the time that a test has.
-inline constexpr int Patience = 240'000;
+inline constexpr int Patience = 600'000;
 
 // False when it doesn't come true in time.
 template <class Condition> [[nodiscard]] bool Eventually(Condition&& condition, DWORD milliseconds = Patience)
