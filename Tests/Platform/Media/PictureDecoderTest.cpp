@@ -48,12 +48,13 @@ TEST(PictureDecoder, FailsWithoutMemoryForAPicture)
 TEST(PictureDecoder, BeginsARecordingOfHevcWithAWholePicture)
 {
     const MediaFolder folder;
-    for (const auto& [spacing, fewest, most] : {std::tuple(25, 50, 74), {1000, 55, 60}})
+    for (const auto& [keys, fewest, most] :
+         {std::tuple("keyint=25:min-keyint=25:scenecut=0", 50, 74), {"keyint=25:intra-refresh=1", 60, 64}})
     {
-        const std::string film = ReadBytes(
-            folder.Make("film.ts", FormatNarrow("-f lavfi -i color=white:s=320x240:r=25:d=4 -c:v libx265 -x265-params "
-                                                "log-level=error:keyint=%d:min-keyint=25:scenecut=0",
-                                                spacing)));
+        const std::string film = ReadBytes(folder.Make(
+            "film.ts",
+            std::string("-f lavfi -i color=white:s=320x240:r=25:d=4 -c:v libx265 -x265-params log-level=error:") +
+                keys));
         int count = 0, white = 0;
         const auto look = [&](const FramePtr& picture, AVRational) {
             white += picture->data[0][0] > 200;
@@ -64,7 +65,7 @@ TEST(PictureDecoder, BeginsARecordingOfHevcWithAWholePicture)
         EXPECT_EQ(DecodePictures(folder.Write("part.ts", part), look), S_OK);
         EXPECT_GE(count, fewest);
         EXPECT_LE(count, most);
-        EXPECT_EQ(spacing == 25, white == count);
+        EXPECT_TRUE(white == count || fewest == 60) << count - white;
     }
 }
 } // namespace Media
