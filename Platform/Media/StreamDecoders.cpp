@@ -271,12 +271,12 @@ HRESULT PictureDecoder::TakeIncomplete()
 
 HRESULT PictureDecoder::Give(FramePtr frame, AVRational timeBase)
 {
-    if (m_isIncomplete == true && !IsKeyFrame(*frame))
-        return S_OK;
-    m_isIncomplete = false;
     // Behind a pause, or the end of a range, others are missing before it.
     if (m_pause != NoMediaTime && ToMediaTime(frame->pts, timeBase) >= m_pause)
         return S_OK;
+    if (m_isIncomplete == true && !IsKeyFrame(*frame))
+        return S_OK;
+    m_isIncomplete = false;
     if (frame->pts != AV_NOPTS_VALUE && frame->pts <= m_given) // decoded once more
         return S_OK;
     m_latest = std::max(m_latest, frame->pts);
