@@ -72,6 +72,21 @@ bool IsLast(AVStream& stream, const AVPacket& packet)
            avformat_index_get_entry(&stream, count - 1)->timestamp == packet.dts;
 }
 
+// The clocks of recordings run over after a day. The library guesses for each stream alone whether that has happened,
+// and errs where a part counts from an earlier time. What really runs over looks like a new part.
+int64_t UndoOverflow(int64_t time, const AVStream& stream)
+{
+    const int64_t earliest = FromMediaTime(-LongestPause, stream.time_base);
+    const uint64_t most = ~uint64_t{0} >> (64 - stream.pts_wrap_bits);
+    return static_cast<int64_t>(static_cast<uint64_t>(time - earliest) & most) + earliest;
+}
+
+// Of recordings: whether a stream goes on with a packet that is so much later than it was due.
+bool GoesOn(REFERENCE_TIME late)
+{
+    return late >= -Second / 2 && late <= LongRecordedGap;
+}
+
 // MP4 files tell where the sound ends in its last packet. The library doesn't cut the silence behind it from AAC; newer
 // versions do, for all codecs, but also cut sound that begins late, for they take its length for its end.
 void CutPadding(const AVStream& stream, AVPacket& packet)
@@ -176,6 +191,8 @@ HRESULT PacketReader::ReadNext(PacketPtr* packet, REFERENCE_TIME* place)
                 return hr;
         }
         FindOrder();
+        if (BringPart())
+            continue;
         *packet = std::move(m_ahead.front());
         m_ahead.pop_front();
         m_bytesAhead -= CountBytes(**packet);
@@ -208,6 +225,8 @@ HRESULT PacketReader::ReadAhead()
             continue;
         const REFERENCE_TIME told = ToMediaTime(*time, timeBase);
         *time = told == NoMediaTime || std::abs(told) > Century ? AV_NOPTS_VALUE : *time - start - m_error;
+        if (m_isCountedAnew && *time != AV_NOPTS_VALUE)
+            *time = UndoOverflow(*time, stream);
     }
     if (LacksOrder(*packet))
         packet->dts = packet->pts;
@@ -258,10 +277,81 @@ REFERENCE_TIME PacketReader::GetTime(const AVPacket& packet) const
 }
 
 // Others have long gaps.
-bool PacketReader::IsSteady(const AVPacket& packet) const
+bool PacketReader::IsSteady(int stream) const
 {
-    const AVMediaType kind = m_input->streams[packet.stream_index]->codecpar->codec_type;
+    const AVMediaType kind = m_input->streams[stream]->codecpar->codec_type;
     return kind == AVMEDIA_TYPE_VIDEO || kind == AVMEDIA_TYPE_AUDIO;
+}
+
+// Subtitles, and what a stream begins with or comes back with, don't tell by themselves to which part they belong.
+bool PacketReader::IsStray(const AVPacket& packet) const
+{
+    const auto index = static_cast<size_t>(packet.stream_index);
+    if (!IsSteady(packet.stream_index) || index >= m_streams.size() || m_streams[index].last == NoMediaTime)
+        return true;
+    const Stream& stream = m_streams[index];
+    const REFERENCE_TIME told = GetTime(packet), due = stream.last + stream.length;
+    return told != NoMediaTime && due < m_latest - Second && std::abs(told + stream.leap - due) > Second / 2;
+}
+
+// Of the streams that go on here, the one that counts most like a packet; null: none does.
+const PacketReader::Stream* PacketReader::FindClock(REFERENCE_TIME told) const
+{
+    const Stream* clock = nullptr;
+    const auto getDistance = [told](const Stream& stream) { return std::abs(told + stream.leap - stream.last); };
+    for (size_t i = 0; i < m_streams.size(); ++i)
+    {
+        const Stream& stream = m_streams[i];
+        const AVStream& description = *m_input->streams[i];
+        if (stream.last != NoMediaTime && stream.last >= m_latest - LongGap && IsSteady(static_cast<int>(i)) &&
+            description.discard != TellsTime && (!clock || getDistance(stream) < getDistance(*clock)))
+            clock = &stream;
+    }
+    return clock;
+}
+
+// A part may begin with strays. Brings what tells where the part goes on in front of them. False: they are in place.
+bool PacketReader::BringPart()
+{
+    const AVPacket& packet = *m_ahead.front();
+    const REFERENCE_TIME told = GetTime(packet);
+    const Stream* const clock = m_isCountedAnew && told != NoMediaTime && IsStray(packet) ? FindClock(told) : nullptr;
+    if (!clock)
+        return false;
+    const REFERENCE_TIME distance = told + clock->leap - clock->last;
+    if (GoesOn(distance))
+        return false;
+    for (size_t i = 1; i < MostEarly; ++i)
+    {
+        if (i == m_ahead.size() && (m_bytesAhead >= MostBytesAhead || ReadAhead() != S_OK))
+            return false;
+        const AVPacket& next = *m_ahead[i];
+        const REFERENCE_TIME time = GetTime(next);
+        if (time == NoMediaTime || std::abs(told - time) >= std::abs(distance) || IsStray(next))
+            continue;
+        const Stream& stream = m_streams[static_cast<size_t>(next.stream_index)];
+        if (GoesOn(time + stream.leap - stream.last))
+            continue;
+        std::stable_partition(m_ahead.begin(), m_ahead.begin() + static_cast<std::ptrdiff_t>(i) + 1,
+                              [this](const PacketPtr& ahead) { return !IsStray(*ahead); });
+        return true;
+    }
+    return false;
+}
+
+// A stray goes where the others are.
+void PacketReader::JoinPart(Stream& stream, REFERENCE_TIME told, bool isSteady)
+{
+    const Stream* const clock = FindClock(told);
+    stream.leap = clock ? clock->leap : stream.leap;
+    if (isSteady)
+        return;
+    // Nothing else shows that a subtitle's time is damaged, and no file takes one that goes back.
+    REFERENCE_TIME time = told + stream.leap;
+    if (clock && std::abs(time - clock->last) > LongRecordedGap)
+        time = clock->last;
+    stream.end = std::max(stream.end, time);
+    stream.leap = stream.end - told;
 }
 
 // By what the file tells of its length, unless it is longer.
@@ -299,7 +389,7 @@ bool PacketReader::ConfirmPause(const AVPacket& packet, REFERENCE_TIME time)
         const AVPacket& next = *m_ahead[i];
         const REFERENCE_TIME nextTime = GetTime(next);
         bytes += CountBytes(next);
-        if (!IsSteady(next) || nextTime == NoMediaTime)
+        if (!IsSteady(next.stream_index) || nextTime == NoMediaTime)
             continue;
         if (next.stream_index != packet.stream_index)
         {
@@ -328,7 +418,7 @@ int64_t PacketReader::FindShownTime(const AVPacket& picture)
             return picture.pts;
         const AVPacket& next = *m_ahead[i];
         if (next.stream_index != picture.stream_index)
-            others = IsSteady(next) ? std::max(others, GetTime(next)) : others;
+            others = IsSteady(next.stream_index) ? std::max(others, GetTime(next)) : others;
         else if (next.dts != AV_NOPTS_VALUE)
         {
             const bool isNewPart = m_isCountedAnew && others < ToMediaTime(next.dts, timeBase) - Second;
@@ -347,9 +437,7 @@ void PacketReader::FindPart(Stream& stream, REFERENCE_TIME told, REFERENCE_TIME 
 {
     if (m_latest > due + LongRecordedGap) // it paused before
         due = m_latest;
-    const auto fits = [&](REFERENCE_TIME leap) {
-        return told + leap >= due - Second / 2 && told + leap <= due + LongRecordedGap;
-    };
+    const auto fits = [&](REFERENCE_TIME leap) { return GoesOn(told + leap - due); };
     if (!fits(m_leap) && !fits(stream.leapBefore))
         m_leap = due - told;
     stream.leapBefore = std::exchange(stream.leap, fits(m_leap) ? m_leap : stream.leapBefore);
@@ -397,10 +485,12 @@ bool PacketReader::Mend(AVPacket& packet)
     const AVRational timeBase = m_input->streams[index]->time_base;
     if (IsEmpty(packet))
         return !stream.leap && ToMediaTime(packet.pts, timeBase) <= m_latest + LongestPause;
+    if (const REFERENCE_TIME told = GetTime(packet); m_isCountedAnew && told != NoMediaTime && IsStray(packet))
+        JoinPart(stream, told, IsSteady(packet.stream_index));
     const bool isSound = m_input->streams[index]->codecpar->codec_type == AVMEDIA_TYPE_AUDIO;
     if (isSound && ToMediaTime(packet.duration, timeBase) > LongGap) // with the pause behind it
         packet.duration = 0;
-    if (const REFERENCE_TIME told = GetTime(packet); IsSteady(packet) && told != NoMediaTime)
+    if (const REFERENCE_TIME told = GetTime(packet); IsSteady(packet.stream_index) && told != NoMediaTime)
     {
         FindLeap(packet, stream, told);
         const REFERENCE_TIME time = told + stream.leap;
@@ -424,6 +514,6 @@ bool PacketReader::Mend(AVPacket& packet)
             *time = AV_NOPTS_VALUE;
     }
     // Pictures and sound without a time follow those before them.
-    return IsSteady(packet) || GetTime(packet) != NoMediaTime;
+    return IsSteady(packet.stream_index) || GetTime(packet) != NoMediaTime;
 }
 } // namespace Media

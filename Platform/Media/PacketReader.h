@@ -52,7 +52,11 @@ private:
     bool LacksOrder(const AVPacket& packet) const;
     void FindOrder();
     REFERENCE_TIME GetTime(const AVPacket& packet) const;
-    bool IsSteady(const AVPacket& packet) const;
+    bool IsSteady(int stream) const;
+    bool IsStray(const AVPacket& packet) const;
+    const Stream* FindClock(REFERENCE_TIME told) const;
+    bool BringPart();
+    void JoinPart(Stream& stream, REFERENCE_TIME told, bool isSteady);
     bool IsBehindAll(REFERENCE_TIME time) const;
     REFERENCE_TIME GetLongGap() const;
     bool ConfirmPause(const AVPacket& packet, REFERENCE_TIME time);
