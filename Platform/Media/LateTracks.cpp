@@ -105,7 +105,7 @@ void DescribeLateSound(Input& file, IByteReader* reader, REFCLSID component)
 {
     const std::span<AVStream*> streams(file->streams, file->nb_streams);
     Input again;
-    if (!av_match_name("mpegts", file->iformat->name) || std::ranges::none_of(streams, IsUnknown) ||
+    if (!av_match_name("mpegts", file->iformat->name) || !IsLocal(reader) || std::ranges::none_of(streams, IsUnknown) ||
         FAILED(again.Open(reader, component)))
         return;
     const int64_t size = avio_size(again->pb);

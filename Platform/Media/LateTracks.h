@@ -1,5 +1,6 @@
 // Tracks that begin long after the others. Only the first seconds of a file, and its end, are looked at when it is
-// opened.
+// opened. More is searched in local files alone: on a server each place costs a request, and every opening searches
+// anew.
 #pragma once
 
 #include "Library.h"
