@@ -16,12 +16,35 @@ namespace
 constexpr size_t MostFiles = 4;
 constexpr size_t MostBytes = 32 << 20; // of all tables and covers; besides, up to 5 MB of each file are read ahead
 
+// Subtitles of DVDs count from the corner of the screen. Where their header doesn't tell its size, players take a
+// whole one for every small film, and the size of a large one.
+void TellScreen(const Input& input, AVCodecParameters& subtitle)
+{
+    constexpr int Width = 720, Pal = 576, Ntsc = 480;
+    const std::span streams(input->streams, input->nb_streams);
+    const auto film = std::ranges::find_if(streams, [](const AVStream* stream) { return IsFilm(*stream); });
+    const std::string header(reinterpret_cast<const char*>(subtitle.extradata),
+                             static_cast<size_t>(subtitle.extradata_size));
+    if (film == streams.end() || header.find("size:") != header.npos)
+        return;
+    int width = (*film)->codecpar->width, height = (*film)->codecpar->height;
+    if (width <= Width && height <= Pal)
+    {
+        width = Width;
+        height = height == Ntsc || height == Ntsc / 2 ? Ntsc : Pal;
+    }
+    const std::string told = "size: " + std::to_string(width) + "x" + std::to_string(height) + "\n" + header;
+    SetExtraData(subtitle, told.data(), told.size());
+}
+
 // The type shows pictures upright, as the decoder will give them; the parameters stay as stored.
 MediaStream DescribeStream(const Input& input, const StreamFacts& facts)
 {
     AVStream& source = *input->streams[facts.index];
     CStreamParameters parameters(*source.codecpar);
     parameters->codec_id = GetCodec(*parameters);
+    if (parameters->codec_id == AV_CODEC_ID_DVD_SUBTITLE)
+        TellScreen(input, *parameters);
     // The container's word on the aspect counts more than the pictures' own.
     parameters->sample_aspect_ratio = av_guess_sample_aspect_ratio(input.Context(), &source, nullptr);
     if (parameters->codec_id == AV_CODEC_ID_DVVIDEO && parameters->field_order == AV_FIELD_UNKNOWN)

@@ -131,16 +131,6 @@ void SetFormat(CMediaType& type, REFGUID format, const Record& record, const voi
     if (size)
         std::memcpy(block + sizeof(record), extra, size);
 }
-void SetExtraData(AVCodecParameters& parameters, const BYTE* data, size_t size)
-{
-    if (!size)
-        return;
-    parameters.extradata = static_cast<uint8_t*>(av_mallocz(size + AV_INPUT_BUFFER_PADDING_SIZE));
-    if (!parameters.extradata)
-        AtlThrow(E_OUTOFMEMORY);
-    std::memcpy(parameters.extradata, data, size);
-    parameters.extradata_size = static_cast<int>(size);
-}
 
 constexpr int ClampToInt(int64_t value)
 {
@@ -264,6 +254,18 @@ void MakeSubtitleType(const MediaStream& stream, CMediaType& type)
     SetFormat(type, FORMAT_VobSubTrack, header, p.extradata, extra);
 }
 } // namespace
+
+void SetExtraData(AVCodecParameters& parameters, const void* data, size_t size)
+{
+    if (!size)
+        return;
+    av_freep(&parameters.extradata);
+    parameters.extradata = static_cast<uint8_t*>(av_mallocz(size + AV_INPUT_BUFFER_PADDING_SIZE));
+    if (!parameters.extradata)
+        AtlThrow(E_OUTOFMEMORY);
+    std::memcpy(parameters.extradata, data, size);
+    parameters.extradata_size = static_cast<int>(size);
+}
 
 const PixelLayout* FindPixelLayout(REFGUID subtype)
 {

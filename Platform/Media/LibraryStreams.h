@@ -26,6 +26,9 @@ private:
     std::unique_ptr<AVCodecParameters, AvDeleter> m_parameters;
 };
 
+// What the codec needs to know; in place of what is there.
+void SetExtraData(AVCodecParameters& parameters, const void* data, size_t size);
+
 // A stream in both languages: the media type for connections, the parameters for the codec library. Decoded video is
 // AV_CODEC_ID_RAWVIDEO with its pixel format, decoded audio one of the PCM codecs.
 struct MediaStream : FilmPace

@@ -1,6 +1,6 @@
 #include "MediaFile.h"
 
-#include "LateSound.h"
+#include "LateTracks.h"
 #include "MeantRates.h"
 #include "SubtitleText.h"
 
@@ -137,9 +137,12 @@ void MediaFile::Close()
 HRESULT MediaFile::OpenInput()
 {
     const HRESULT hr = m_input.Open(m_reader, m_component);
-    if (SUCCEEDED(hr))
-        Begin();
-    return hr;
+    if (FAILED(hr))
+        return hr;
+    if (!m_file || m_input->nb_streams < m_file->streams.size())
+        FindLateTracks(m_input, m_reader);
+    Begin();
+    return S_OK;
 }
 
 void MediaFile::Begin()

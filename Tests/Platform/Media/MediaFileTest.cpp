@@ -169,6 +169,23 @@ TEST_F(MediaFiles, ASeekFindsTheSubtitleOfADvdOnTheScreen)
     }
 }
 
+// Else they stand in the wrong place, too large or too small, beside pictures that got another size.
+TEST_F(MediaFiles, SubtitlesOfADvdTellTheSizeOfTheirScreen)
+{
+    const std::string subtitles = MakeBoxSubtitles(folder);
+    for (const auto& [pictures, screen] :
+         {std::pair("352x576", "720x576"), {"352x240", "720x480"}, {"720x432", "720x576"}, {"1280x720", "1280x720"}})
+    {
+        WholeFile file;
+        ASSERT_EQ(file.Open(Read(folder.Make("film.vob", "-f lavfi -i color=s=" + std::string(pictures) + ":d=4 -i '" +
+                                                             subtitles + "' -map 0 -map 1 -c:v mpeg2video -c:s copy"))),
+                  S_OK);
+        const AVCodecParameters& told = *file.Describe(file.GetFacts().streams.at(1)).parameters;
+        EXPECT_EQ(std::string(told.extradata, told.extradata + told.extradata_size),
+                  "size: " + std::string(screen) + "\n");
+    }
+}
+
 // It stands until the next one comes. On discs it has five parts, of which all but the first tell an earlier time, and
 // lies a second in front of its pictures.
 TEST_F(MediaFiles, ASeekFindsTheSubtitleOfABluRayOnTheScreen)

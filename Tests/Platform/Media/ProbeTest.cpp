@@ -1,6 +1,7 @@
 // What the probe tells about files, and who opens what.
 #include "Support/DisplayMatrix.h"
 #include "Support/MediaGraph.h"
+#include "Support/PictureSubtitles.h"
 #include "Support/ProbeFile.h"
 
 #include <algorithm>
@@ -112,17 +113,24 @@ TEST(Probe, TellsTagsPicturesLanguagesAndUprightSizes)
     EXPECT_EQ(facts.streams[1].language, L"deu");
 }
 
-// The library only looks at the first seconds.
-TEST(Probe, TellsTheChannelsOfATrackThatBeginsLate)
+// The library only looks at the first seconds, and at the end. Program streams name no tracks.
+TEST(Probe, FindsTracksThatBeginLate)
 {
     const MediaFolder folder;
-    folder.Make("a.ts", "-f lavfi -i color=s=64x48:r=25:d=12 -f lavfi -i sine=d=12 -itsoffset 10 -f lavfi -i sine=d=2 "
-                        "-map 0 -map 1 -map 2 -c:v mpeg2video -c:a ac3 -ac:a:0 1 -ac:a:1 6");
-    Media::MediaFacts facts;
-    ASSERT_EQ(Media::ProbeFile(folder.WidePath("a.ts"), &facts), S_OK);
-    ASSERT_EQ(facts.streams.size(), 3u);
-    EXPECT_EQ(facts.streams[1].channels, 1);
-    EXPECT_EQ(facts.streams[2].channels, 6);
+    const std::string noise = "-f lavfi -i color=s=176x144:r=25:d=16,noise=alls=100:allf=t -f lavfi -i sine=d=16 "
+                              "-itsoffset 8 -f lavfi -i sine=d=3 -itsoffset 8 -i '" +
+                              MakeBoxSubtitles(folder) +
+                              "' -map 0 -map 1 -map 2 -c:v mpeg2video -q:v 2 -c:a ac3 -ac:a:0 1 -ac:a:1 6 ";
+    for (const auto& [name, more, count] : {std::tuple("a.ts", "", 3U), {"a.mpg", "-map 3 -c:s copy -f vob", 4U}})
+    {
+        folder.Make(name, noise + more);
+        Media::MediaFacts facts;
+        ASSERT_EQ(Media::ProbeFile(folder.WidePath(name), &facts), S_OK);
+        ASSERT_EQ(facts.streams.size(), count);
+        EXPECT_EQ(facts.streams[1].channels, 1);
+        EXPECT_EQ(facts.streams[2].channels, 6);
+        EXPECT_EQ(facts.streams.back().format, count == 4 ? L"VOBSUB" : L"AC3");
+    }
 }
 
 TEST(Probe, RefusesWhatIsNoMedia)

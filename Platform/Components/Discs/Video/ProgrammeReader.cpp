@@ -63,13 +63,7 @@ CStreamParameters GetTableParameters(const Track& track)
     parameters->bits_per_coded_sample = track.bits;
     if (track.channels)
         av_channel_layout_default(&parameters->ch_layout, track.channels);
-    if (!track.header.empty())
-    {
-        parameters->extradata = static_cast<uint8_t*>(av_mallocz(track.header.size() + AV_INPUT_BUFFER_PADDING_SIZE));
-        Media::Check(parameters->extradata ? 0 : AVERROR(ENOMEM));
-        parameters->extradata_size =
-            static_cast<int>(track.header.copy(reinterpret_cast<char*>(parameters->extradata), track.header.size()));
-    }
+    SetExtraData(*parameters, track.header.data(), track.header.size());
     return parameters;
 }
 
