@@ -29,12 +29,14 @@ HRESULT CTargetStream::BeginFile()
     m_canSeek = canReach(0);
     if (!m_canSeek)
         return m_file->size ? STG_E_INVALIDFUNCTION : S_OK;
-    // Some only confirm the place where they are. Others just don't go behind their end.
-    SetSize({1});
-    const bool canMove =
-        canReach(1) || SUCCEEDED(CallClient([&] { return m_pStream->Seek({0}, STREAM_SEEK_END, nullptr); }));
+    // Some only confirm the place where they are. Others just don't go behind their end, or fill up to where they go
+    // and never come back.
+    const bool canMove = (SUCCEEDED(SetSize({1})) && canReach(1)) ||
+                         SUCCEEDED(CallClient([&] { return m_pStream->Seek({0}, STREAM_SEEK_END, nullptr); }));
     SetSize({0}); // a stream that can't may still be outgrown by the file
-    m_canSeek = canReach(0) && canMove;
+    if (!canReach(0))
+        return STG_E_INVALIDFUNCTION;
+    m_canSeek = canMove;
     m_position = m_file->size = 0;
     return S_OK;
 }

@@ -19,21 +19,15 @@ HRESULT AllowFileProfileTypes(COptionGenericProfile& option, bool hasVideo, bool
     return option.SetDefaultType(KMT_PROFILETYPE_KAVODIGITAL_GENERIC);
 }
 
-void CKMItemConfiguratorSourceFile::RenewSource()
-{
-    CComPtr<IKMDSUriAccessFactory> pUriAccess;
-    m_source.Clear();
-    if (!m_strSourceUri.empty() && SUCCEEDED(pUriAccess.CoCreateInstance(CLSID_KMDSUriAccessFactory)))
-        pUriAccess->OpenUriAs(CComBSTR(m_strSourceUri), CComBSTR(KMDS_ACCESSOR_CREATE_STREAM), &m_source);
-}
-
 HRESULT CKMItemConfiguratorSourceFile::ReadSource(BSTR bstrUri, StreamCountInfo& streams,
                                                   const KMRuntimeLogger::Location& location)
 {
     if (!bstrUri)
         return E_POINTER;
     m_strSourceUri = bstrUri;
-    RenewSource();
+    CComPtr<IKMDSUriAccessFactory> pUriAccess;
+    if (SUCCEEDED(pUriAccess.CoCreateInstance(CLSID_KMDSUriAccessFactory)))
+        pUriAccess->OpenUriAs(bstrUri, CComBSTR(KMDS_ACCESSOR_CREATE_STREAM), &m_source);
     MetadataList metaData;
     KM_CHECK_CALL_AT(location, MetadataHelper::ExtractMetadataFromFile(bstrUri, metaData, streams, true));
     if (!streams.videoStreamCount && !streams.audioStreamCount)

@@ -16,8 +16,6 @@ class CKMItemConfiguratorSourceFile : public CKMItemConfiguratorBase
 public:
     // As the client gave it.
     const std::wstring& GetSourceUri() const { return m_strSourceUri; }
-    // After a job: what was fetched for it goes.
-    void RenewSource();
 
 protected:
     // Takes the file's metadata; one without picture and sound is refused.
@@ -27,7 +25,7 @@ protected:
     std::wstring m_strSourceUri;
 
 private:
-    CComVariant m_source; // what URI access has fetched from a server stays until the job is done
+    CComVariant m_source; // what URI access has fetched from a server stays for all runs
 };
 
 class CKMItemConfiguratorFileRoot : public CKMItemConfiguratorBase

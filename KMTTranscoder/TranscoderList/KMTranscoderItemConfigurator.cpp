@@ -90,15 +90,9 @@ HRESULT CKMTranscoderItemConfigurator::Initialize(BSTR wszSourceFileUri)
         KM_TRY(AddPictureOptions(streams.audioStreamCount > 0));
     KM_CHECK_CALL(AddOption<COptionKDHWA>(KMT_OPTION_KAVODIGITAL_HWA));
 
-    // Profiles are checked against what is in the file. The file isn't held: it may have been fetched from a server.
-    CComPtr<IKMRTTObjectInfo> pObjectInfo, pContent;
-    CComPtr<IKMDSObjectMetaData> pMetaData;
-    CComBSTR bstrMediaType;
+    CComPtr<IKMRTTObjectInfo> pObjectInfo;
     KM_TRY(GetSourceFileInfo(m_strSourceUri, &pObjectInfo));
-    KM_TRY(pObjectInfo->get_ObjectMetaData(&pMetaData));
-    KM_TRY(pObjectInfo->get_MediaType(&bstrMediaType));
-    KM_TRY(CreateObjectInfoFromSource(nullptr, nullptr, pMetaData, bstrMediaType, 0, &pContent));
-    return DescribeSource(SourceKind::File, pContent, seconds, static_cast<LONG>(streams.videoStreamCount),
+    return DescribeSource(SourceKind::File, pObjectInfo, seconds, static_cast<LONG>(streams.videoStreamCount),
                           static_cast<LONG>(streams.audioStreamCount));
 }
 

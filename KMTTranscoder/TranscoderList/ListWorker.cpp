@@ -122,7 +122,6 @@ HRESULT CListWorker::RunJob(const Job& job)
         KM_TRY(m_existingTargets.ResolveExistingTarget(strTargetFilePath, &bSkip, job.pProgress));
         return bSkip ? S_OK : RunSteps(job, strTargetFilePath, &bSkip);
     });
-    job.pItemConfigurator->RenewSource();
     if (FAILED(hr))
     {
         job.pProgress->SetErrorCode(CTargetFile(strTargetFilePath).GuessErrorCode());

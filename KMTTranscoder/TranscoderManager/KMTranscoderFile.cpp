@@ -24,12 +24,6 @@ public:
         };
         return BeginTranscode(bSkipThisJob, makeProcessor, L"m_pItemProcessorFile->CreateGraph()");
     }
-    HRESULT OnFinishTranscode() override
-    {
-        const HRESULT hr = CTranscoderGraphJob::OnFinishTranscode();
-        m_pItem->RenewSource();
-        return hr;
-    }
 
 private:
     const CComPtr<CKMItemConfiguratorFile> m_pItem;

@@ -582,7 +582,10 @@ MediaFacts DescribeMedia(const Input& input)
         }
     }
     LeaveOutUndecodable(input, facts.streams);
-    std::ranges::stable_sort(facts.streams, {}, &StreamFacts::kind);
+    // Broadcasts also name tracks that never come. Who plays one track takes the first, so these stand last.
+    const auto isUnseen = [](const StreamFacts& stream) { return !stream.channels && !stream.width; };
+    std::ranges::stable_sort(facts.streams, {},
+                             [&](const StreamFacts& stream) { return std::pair(stream.kind, isUnseen(stream)); });
     // Ogg keeps the tags of a song with its sound.
     if (facts.container == L"OGG" && !facts.streams.empty())
         TakeTags(input->streams[facts.streams[0].index]->metadata, facts);

@@ -133,6 +133,22 @@ TEST(Probe, FindsTracksThatBeginLate)
     }
 }
 
+// Whoever plays one track takes the first.
+TEST(Probe, ListsTracksThatNeverComeBehindTheOthers)
+{
+    const MediaFolder folder;
+    folder.Make("a.ts", std::string(Picture) + Tone +
+                            "-map 0 -map 0 -map 1 -map 1 -map 1 -c:v mpeg2video -c:a ac3 -metadata:s:a:0 language=ger "
+                            "-metadata:s:a:1 language=eng -metadata:s:a:2 language=fre "
+                            "-bsf:v:0 noise=drop=1 -bsf:a:0 noise=drop=1");
+    Media::MediaFacts facts;
+    ASSERT_EQ(Media::ProbeFile(folder.WidePath("a.ts"), &facts), S_OK);
+    std::wstring order;
+    for (const Media::StreamFacts& stream : facts.streams)
+        order += std::to_wstring(stream.width) + stream.language + L" ";
+    EXPECT_EQ(order, L"64 0 0eng 0fre 0ger ");
+}
+
 TEST(Probe, RefusesWhatIsNoMedia)
 {
     const MediaFolder folder;

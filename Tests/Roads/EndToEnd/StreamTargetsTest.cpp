@@ -40,16 +40,16 @@ struct ClientStream : CForwardingStream
     {
         ULARGE_INTEGER now{};
         file->Seek({0}, STREAM_SEEK_CUR, &now);
-        const LONGLONG base = origin == STREAM_SEEK_SET ? 0 : static_cast<LONGLONG>(now.QuadPart);
-        const bool isThere = origin != STREAM_SEEK_END && base + move.QuadPart == static_cast<LONGLONG>(now.QuadPart);
-        return canSeek && (canMove || isThere) ? file->Seek(move, origin, position) : E_NOTIMPL;
+        const LONGLONG way = move.QuadPart - (origin == STREAM_SEEK_SET ? static_cast<LONGLONG>(now.QuadPart) : 0);
+        const bool isPossible = canMove || (origin != STREAM_SEEK_END && (way == 0 || (way > 0 && canSkip)));
+        return canSeek && isPossible ? file->Seek(move, origin, position) : E_NOTIMPL;
     }
     HRESULT SetSize(ULARGE_INTEGER size) override { return canCut ? file->SetSize(size) : E_NOTIMPL; }
 
     CComPtr<IStream> file;
     ULONG mostAtOnce = 700;
     int writesLeft = INT_MAX, writesLeftForTags = INT_MAX;
-    bool canSeek = true, canMove = true, canCut = true, wasRead = false;
+    bool canSeek = true, canMove = true, canSkip = false, canCut = true, wasRead = false;
     std::function<void()> onWrite;
 };
 
@@ -110,17 +110,18 @@ TEST_F(StreamTargets, HoldOneFileBehindTheClientsBytes)
     }
 }
 
-TEST_F(StreamTargets, MayOnlyConfirmWhereTheyStand)
+TEST_F(StreamTargets, MayOnlyConfirmWhereTheyStandOrGoForward)
 {
     for (const wchar_t* const type :
          {KMT_PROFILETYPE_AUDIO_MP3, KMT_PROFILETYPE_AUDIO_MP3HD, KMT_PROFILETYPE_AUDIO_FLAC,
           KMT_PROFILETYPE_AUDIO_WAVE, KMT_PROFILETYPE_KAVODIGITAL_GENERIC})
     {
-        for (const bool canCut : {true, false})
+        for (const auto& [canCut, canSkip] : {std::pair{true, false}, {false, false}, {false, true}})
         {
-            SCOPED_TRACE(Utf8FromWide(type) + (canCut ? "" : " uncut"));
+            SCOPED_TRACE(Utf8FromWide(type) + (canCut ? "" : " uncut") + (canSkip ? " forward" : ""));
             Prepare(type, 0);
             stream.canMove = false;
+            stream.canSkip = canSkip;
             stream.canCut = canCut;
             EXPECT_EQ(Run(), "Finished");
             ExpectWholeFile("");
