@@ -18,12 +18,6 @@ namespace
 constexpr int Places = 4, MostDecoded = 50;
 constexpr int64_t BytesOfPlace = 1 << 20;
 
-bool IsLocal(IByteReader* reader)
-{
-    FileIdentity identity;
-    return SUCCEEDED(reader->GetIdentity(&identity));
-}
-
 bool IsUnknown(const AVStream* stream)
 {
     const AVCodecParameters& parameters = *stream->codecpar;

@@ -19,6 +19,12 @@ static IoSource& GetSource(void* opaque)
     return *static_cast<IoSource*>(opaque);
 }
 
+bool IsLocal(IByteReader* reader)
+{
+    FileIdentity identity;
+    return SUCCEEDED(reader->GetIdentity(&identity));
+}
+
 IoPtr OpenIo(std::unique_ptr<IoSource> source, bool writes, bool seekable)
 {
     constexpr int bufferSize = 0x10000;

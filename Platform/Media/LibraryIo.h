@@ -18,6 +18,9 @@ struct IByteReader : IUnknown
     virtual HRESULT GetIdentity(FileIdentity*) { return E_NOTIMPL; } // a failure for what is no file
 };
 
+// Elsewhere each place in a file costs a request.
+bool IsLocal(IByteReader* reader);
+
 // What a context reads from or writes to. Results as the library's: a count or position, or AVERROR.
 struct IoSource
 {

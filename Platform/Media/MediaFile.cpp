@@ -331,41 +331,45 @@ bool MediaFile::IsOnScreen(Text& text, REFERENCE_TIME position)
 }
 
 // Recordings that were put together count anew in each part, so a search by time ends in any of them. Looks at places
-// all over the file for a time that steps back.
+// all over the file for a time that steps back. Many films have a logo or an empty second in front.
 bool MediaFile::CountsOn()
 {
     constexpr int Places = 32;
-    constexpr REFERENCE_TIME LongStepBack = 10'000'000; // the streams of one part lie closer together
+    constexpr int64_t Beginning = 16 << 20;
     if (av_match_name(m_input->iformat->name, "ogg"))
         return !HasSeveralSongs(m_reader);
     if (!av_match_name(m_input->iformat->name, "mpeg,mpegts"))
         return true;
     const int64_t size = avio_size(m_input->pb);
-    REFERENCE_TIME latest = NoMediaTime;
+    std::map<int, REFERENCE_TIME> latest;
     for (int place = 0; place < Places; ++place)
-    {
-        const REFERENCE_TIME time = ReadTimeAt(size / Places * place);
-        if (time != NoMediaTime && time + LongStepBack < latest)
+        if (StepsBack(size / Places * place, place == 0 && IsLocal(m_reader) ? Beginning : 0, latest))
             return false;
-        latest = std::max(latest, time);
-    }
     return true;
 }
 
-// Of the first picture or sound behind a byte, as the file counts.
-REFERENCE_TIME MediaFile::ReadTimeAt(int64_t byte)
+// Whether a stream has an earlier time than before. Reads one picture or sound from a byte on, or all to another byte.
+bool MediaFile::StepsBack(int64_t begin, int64_t end, std::map<int, REFERENCE_TIME>& latest)
 {
-    if (av_seek_frame(m_input.Context(), -1, byte, AVSEEK_FLAG_BYTE) < 0)
-        return NoMediaTime;
+    constexpr REFERENCE_TIME LongStepBack = 5'000'000;
+    if (av_seek_frame(m_input.Context(), -1, begin, AVSEEK_FLAG_BYTE) < 0)
+        return false;
     for (PacketPtr packet = NewPacket(); m_input.Read(packet.get()) == S_OK; av_packet_unref(packet.get()))
     {
         const AVStream& stream = *m_input->streams[packet->stream_index];
         const AVMediaType kind = stream.codecpar->codec_type;
-        const int64_t time = packet->dts != AV_NOPTS_VALUE ? packet->dts : packet->pts;
-        if (time != AV_NOPTS_VALUE && (kind == AVMEDIA_TYPE_VIDEO || kind == AVMEDIA_TYPE_AUDIO))
-            return ToMediaTime(time, stream.time_base);
+        const int64_t told = packet->dts != AV_NOPTS_VALUE ? packet->dts : packet->pts;
+        if (told == AV_NOPTS_VALUE || (kind != AVMEDIA_TYPE_VIDEO && kind != AVMEDIA_TYPE_AUDIO))
+            continue;
+        const REFERENCE_TIME time = ToMediaTime(told, stream.time_base);
+        REFERENCE_TIME& last = latest.try_emplace(stream.index, time).first->second;
+        if (time + LongStepBack < last)
+            return true;
+        last = std::max(last, time);
+        if (avio_tell(m_input->pb) >= end)
+            return false;
     }
-    return NoMediaTime;
+    return false;
 }
 
 // Wave files have equal blocks of plain sound. The reader finds them by the bitrate in the header, which is often
