@@ -28,6 +28,24 @@ size_t FindField(std::string_view line, int field)
 }
 constexpr int Style = 2, Text = 8;
 
+// A size means nothing without the scale of its file: all styles of a script get the usual one.
+std::string LevelSizes(const std::string& script)
+{
+    std::istringstream lines(script);
+    std::string level;
+    int size = 2;
+    for (std::string line; std::getline(lines, line); level += line + '\n')
+    {
+        if (line.starts_with("Format:"))
+            size = static_cast<int>(std::ranges::count(line.substr(0, line.find("Fontsize")), ','));
+        if (!line.starts_with("Style:"))
+            continue;
+        const size_t at = FindField(line, size);
+        line.replace(at, line.find_first_of(",\r", at) - at, "16");
+    }
+    return level;
+}
+
 // A SubRip text ends at an empty line. The others end as in its files, whatever the encoder's version.
 std::string LeaveOutEmptyLines(std::string_view text)
 {
@@ -91,10 +109,11 @@ SubtitleText::SubtitleText(const AVCodecParameters& source, AVRational timeBase,
     m_encoder->time_base = {1, 1000};
     if (const int size = m_decoder->subtitle_header_size; size > 0)
     {
-        m_encoder->subtitle_header = static_cast<uint8_t*>(av_mallocz(static_cast<size_t>(size) + 1));
+        const std::string header =
+            LevelSizes({reinterpret_cast<const char*>(m_decoder->subtitle_header), static_cast<size_t>(size)});
+        m_encoder->subtitle_header = static_cast<uint8_t*>(av_memdup(header.c_str(), header.size() + 1));
         Check(m_encoder->subtitle_header ? 0 : AVERROR(ENOMEM));
-        memcpy(m_encoder->subtitle_header, m_decoder->subtitle_header, static_cast<size_t>(size));
-        m_encoder->subtitle_header_size = size;
+        m_encoder->subtitle_header_size = static_cast<int>(header.size());
         Check(OpenCodec(m_encoder.get(), encoder));
     }
 }

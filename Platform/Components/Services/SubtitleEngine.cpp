@@ -70,36 +70,29 @@ struct Track
     bool isQueued = false;
 };
 
-// Letters and their size are the viewer's choice, and a size means nothing without the scale of its file.
+// Letters are the viewer's choice.
 void RemoveFonts(std::string& text)
 {
-    size_t tag = 0, end = 0;
-    while ((tag = text.find("<font", end)) != text.npos && (end = text.find('>', tag)) != text.npos)
-    {
-        for (const std::string_view attribute : {" face=\"", " size=\""})
-        {
-            const std::string_view attributes = std::string_view(text).substr(tag, end - tag);
-            const size_t start = attributes.find(attribute);
-            const size_t quote = start == text.npos ? start : attributes.find('"', start + attribute.size());
-            if (quote == text.npos)
-                continue;
-            text.erase(tag + start, quote + 1 - start);
-            end -= quote + 1 - start;
-        }
-    }
+    constexpr std::string_view tag = "<font", face = "<font face=\"";
+    size_t at = 0, end = 0;
+    while ((at = text.find(face, at)) != text.npos && (end = text.find('"', at + face.size())) != text.npos)
+        text.erase(at + tag.size(), end + 1 - at - tag.size());
 }
 
-// The library's reader of UTF-16 loses bytes behind a bare line feed. Only some files begin with a mark.
+// The library's reader of UTF-16 loses bytes behind a bare line feed. Only some files begin with a mark, which only
+// some readers know.
 std::string MakeUtf8(std::string text)
 {
     const bool isBigEndian = text.starts_with("\xFE\xFF") || (text.size() > 1 && !text[0] && text[1]);
     const bool isLittleEndian = text.starts_with("\xFF\xFE") || (text.size() > 1 && text[0] && !text[1]);
-    if (text.starts_with("# VobSub")) // its words aren't shown
+    if (std::string_view(text).substr(0, 11).find("# VobSub") != text.npos) // its words aren't shown
         return text;
+    if (text.starts_with("\xEF\xBB\xBF"))
+        return text.substr(3);
     if (!isBigEndian && !isLittleEndian)
         return Media::ReadCodePage(std::move(text));
     std::wstring wide;
-    size_t at = 0;
+    size_t at = text[0] && text[1] ? 2 : 0; // behind the mark
     const auto take = [&]() -> uint32_t {
         const char* const unit = text.data() + std::exchange(at, at + 2);
         return at > text.size() ? 0 : isBigEndian ? AV_RB16(unit) : AV_RL16(unit);
