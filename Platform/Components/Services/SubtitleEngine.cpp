@@ -120,7 +120,7 @@ std::string LeaveOutStyles(const std::string& text)
     std::istringstream file(text);
     std::string line, block, kept;
     std::getline(file, line);
-    if (line.find("WEBVTT") > 3) // behind a mark of three bytes, or none
+    if (!line.starts_with("WEBVTT"))
         return text;
     kept = line + "\n";
     for (bool isThere = true; isThere;)
@@ -138,8 +138,9 @@ std::string LeaveOutStyles(const std::string& text)
     return kept;
 }
 
-// The library opens the files itself, for an index names its pictures by its own path, unless it can't read them.
-std::string GetAddress(const std::wstring& path)
+// The library opens the files itself, for an index names its pictures by its own path, unless it can't read them. Then
+// it doesn't see their names, by which alone it knows some, so it is told the format.
+std::string GetAddress(const std::wstring& path, const AVInputFormat** format)
 {
     const std::string utf8 = Utf8FromWide(path);
     std::error_code none;
@@ -147,7 +148,14 @@ std::string GetAddress(const std::wstring& path)
     std::ostringstream text;
     text << std::ifstream(utf8, std::ios::binary).rdbuf();
     const std::string readable = LeaveOutStyles(MakeLines(MakeUtf8(text.str())));
-    return readable == text.view() ? "file:" + utf8 : Media::MakeDataAddress(readable);
+    if (readable == text.view())
+        return "file:" + utf8;
+    std::string beginning = readable.substr(0, 1 << 20);
+    const int size = static_cast<int>(beginning.size());
+    beginning.resize(beginning.size() + AVPROBE_PADDING_SIZE);
+    const AVProbeData probe{utf8.c_str(), reinterpret_cast<uint8_t*>(beginning.data()), size, nullptr};
+    *format = av_probe_input_format(&probe, 1);
+    return Media::MakeDataAddress(readable);
 }
 
 void ReadTrack(const std::wstring& path, Track& track)
@@ -157,7 +165,9 @@ void ReadTrack(const std::wstring& path, Track& track)
     options.Set("format_whitelist", Formats);
     options.Set("protocol_whitelist", "file,data");
     AVFormatContext* context = nullptr;
-    Media::Check(avformat_open_input(&context, GetAddress(path).c_str(), nullptr, &options));
+    const AVInputFormat* format = nullptr;
+    const std::string address = GetAddress(path, &format);
+    Media::Check(avformat_open_input(&context, address.c_str(), format, &options));
     const std::unique_ptr<AVFormatContext, Media::LibraryDeleter<avformat_close_input>> file(context);
     const bool hasSubtitles = file->nb_streams && file->streams[0]->codecpar->codec_type == AVMEDIA_TYPE_SUBTITLE;
     Media::Check(hasSubtitles ? 0 : AVERROR_STREAM_NOT_FOUND);
