@@ -38,6 +38,7 @@ constexpr struct CodePage
     {"WINDOWS-1256", 1256},
     {"ISO-8859-6", 1256},
     {"TIS-620", 874},
+    {"ISO-8859-11", 874},
     {"SHIFT_JIS", 932},
     {"EUC-JP", 51932},
     {"GB18030", 54936},
@@ -107,8 +108,11 @@ template <class Take> void ForEachLine(std::string_view text, const Take& take)
 
 std::string ReadCodePage(std::string text)
 {
+    constexpr size_t Enough = 1 << 20;
     std::string foreign; // what isn't ASCII tells more without the rest
-    ForEachLine(text, [&](std::string_view line, bool isAscii) { foreign += isAscii ? "" : line; });
+    ForEachLine(text, [&](std::string_view line, bool isAscii) {
+        foreign += isAscii ? "" : line.substr(0, Enough - foreign.size());
+    });
     if (foreign.find('\0') != foreign.npos || IsMostlyUtf8(foreign))
         return text;
     const CodePage* const page = Guess(foreign);

@@ -79,9 +79,9 @@ constexpr struct TagRow
     std::string_view name, written;
     const char* valueBegins = "01"; // null: with anything
     bool isSwitch = false;
-} Tags[] = {{"fn", "fn", nullptr},  {"fs", "fs", "0123456789"}, {"1c", "1c", "&"},      {"c", "1c", "&"},
-            {"1a", "1a", "&"},      {"b", "b", "01", true},     {"i", "i", "01", true}, {"u", "u", "01", true},
-            {"s", "s", "01", true}, {"an", "", "0123456789"},   {"a", "", "0123456789"}};
+} Tags[] = {{"fn", "fn", nullptr},    {"1c", "1c", "&"},      {"c", "1c", "&"},       {"1a", "1a", "&"},
+            {"b", "b", "01", true},   {"i", "i", "01", true}, {"u", "u", "01", true}, {"s", "s", "01", true},
+            {"an", "", "0123456789"}, {"a", "", "0123456789"}};
 constexpr size_t LongestTag = 100, LongestText = UINT16_MAX;
 } // namespace
 

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <span>
+#include <sstream>
 
 extern "C"
 {
@@ -26,6 +27,38 @@ size_t FindField(std::string_view line, int field)
     return std::min(at, line.size());
 }
 constexpr int Style = 2, Text = 8;
+
+// A size means nothing without the scale of its file: all styles of a script get the usual one.
+std::string LevelSizes(const std::string& script)
+{
+    std::istringstream lines(script);
+    std::string level;
+    int size = 2;
+    for (std::string line; std::getline(lines, line); level += line + '\n')
+    {
+        if (line.starts_with("Format:"))
+            size = static_cast<int>(std::ranges::count(line.substr(0, line.find("Fontsize")), ','));
+        if (!line.starts_with("Style:"))
+            continue;
+        const size_t at = FindField(line, size);
+        line.replace(at, line.find_first_of(",\r", at) - at, "16");
+    }
+    return level;
+}
+
+// A SubRip text ends at an empty line. The others end as in its files, whatever the encoder's version.
+std::string LeaveOutEmptyLines(std::string_view text)
+{
+    std::istringstream lines{std::string(text)};
+    std::string kept;
+    for (std::string line; std::getline(lines, line);)
+    {
+        std::erase(line, '\r');
+        if (line.find_first_not_of(' ') != line.npos)
+            kept += (kept.empty() ? "" : "\r\n") + line;
+    }
+    return kept;
+}
 } // namespace
 
 bool StandsUntilNext(AVCodecID codec)
@@ -76,10 +109,11 @@ SubtitleText::SubtitleText(const AVCodecParameters& source, AVRational timeBase,
     m_encoder->time_base = {1, 1000};
     if (const int size = m_decoder->subtitle_header_size; size > 0)
     {
-        m_encoder->subtitle_header = static_cast<uint8_t*>(av_mallocz(static_cast<size_t>(size) + 1));
+        const std::string header =
+            LevelSizes({reinterpret_cast<const char*>(m_decoder->subtitle_header), static_cast<size_t>(size)});
+        m_encoder->subtitle_header = static_cast<uint8_t*>(av_memdup(header.c_str(), header.size() + 1));
         Check(m_encoder->subtitle_header ? 0 : AVERROR(ENOMEM));
-        memcpy(m_encoder->subtitle_header, m_decoder->subtitle_header, static_cast<size_t>(size));
-        m_encoder->subtitle_header_size = size;
+        m_encoder->subtitle_header_size = static_cast<int>(header.size());
         Check(OpenCodec(m_encoder.get(), encoder));
     }
 }
@@ -93,20 +127,24 @@ bool SubtitleText::Decode(const AVPacket& packet, Subtitle& out)
         int got = 0;
         return avcodec_decode_subtitle2(m_decoder.get(), &out, &got, const_cast<AVPacket*>(&coded)) >= 0 && got;
     };
-    if (decode(packet))
+    const auto decodeText = [&](const std::string& text) {
+        const PacketPtr readable = NewPacket();
+        Check(av_new_packet(readable.get(), static_cast<int>(text.size())));
+        memcpy(readable->data, text.data(), text.size());
+        Check(av_packet_copy_props(readable.get(), &packet));
+        return decode(*readable);
+    };
+    const bool isText = m_decoder->codec_descriptor->props & AV_CODEC_PROP_TEXT_SUB;
+    if (!isText || packet.size <= 0)
+        return decode(packet);
+    std::string text(reinterpret_cast<const char*>(packet.data), static_cast<size_t>(packet.size));
+    if (m_decoder->codec_id == AV_CODEC_ID_SUBRIP)
+        text = LeaveOutEmptyLines(text);
+    if (decodeText(text))
         return true;
-    if (!(m_decoder->codec_descriptor->props & AV_CODEC_PROP_TEXT_SUB) || packet.size <= 0)
-        return false;
     // The decoder takes only UTF-8, but texts of old files are in the Western code page.
-    const std::string_view text(reinterpret_cast<const char*>(packet.data), static_cast<size_t>(packet.size));
     const std::string utf8 = Utf8FromWide(ReadText(text));
-    if (utf8 == text)
-        return false;
-    const PacketPtr readable = NewPacket();
-    Check(av_new_packet(readable.get(), static_cast<int>(utf8.size())));
-    memcpy(readable->data, utf8.data(), utf8.size());
-    Check(av_packet_copy_props(readable.get(), &packet));
-    return decode(*readable);
+    return utf8 != text && decodeText(utf8);
 }
 
 std::vector<std::string> SubtitleText::GetLines(const Subtitle& subtitle) const
@@ -172,15 +210,6 @@ std::string SubtitleText::Encode(const std::vector<std::string>& lines)
                                    static_cast<size_t>(std::max(0, size)));
     if (m_encoder->codec_id != AV_CODEC_ID_SUBRIP)
         return std::string(written);
-    // Lines end as in SubRip's files, whatever the encoder's version.
-    std::string text;
-    for (const char letter : written)
-    {
-        if (letter == '\n')
-            text += '\r';
-        if (letter != '\r')
-            text += letter;
-    }
-    return text;
+    return LeaveOutEmptyLines(written);
 }
 } // namespace Media

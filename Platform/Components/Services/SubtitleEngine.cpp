@@ -70,36 +70,29 @@ struct Track
     bool isQueued = false;
 };
 
-// Letters and their size are the viewer's choice, and a size means nothing without the scale of its file.
+// Letters are the viewer's choice.
 void RemoveFonts(std::string& text)
 {
-    size_t tag = 0, end = 0;
-    while ((tag = text.find("<font", end)) != text.npos && (end = text.find('>', tag)) != text.npos)
-    {
-        for (const std::string_view attribute : {" face=\"", " size=\""})
-        {
-            const std::string_view attributes = std::string_view(text).substr(tag, end - tag);
-            const size_t start = attributes.find(attribute);
-            const size_t quote = start == text.npos ? start : attributes.find('"', start + attribute.size());
-            if (quote == text.npos)
-                continue;
-            text.erase(tag + start, quote + 1 - start);
-            end -= quote + 1 - start;
-        }
-    }
+    constexpr std::string_view tag = "<font", face = "<font face=\"";
+    size_t at = 0, end = 0;
+    while ((at = text.find(face, at)) != text.npos && (end = text.find('"', at + face.size())) != text.npos)
+        text.erase(at + tag.size(), end + 1 - at - tag.size());
 }
 
-// The library's reader of UTF-16 loses bytes behind a bare line feed. Only some files begin with a mark.
+// The library's reader of UTF-16 loses bytes behind a bare line feed. Only some files begin with a mark, which only
+// some readers know.
 std::string MakeUtf8(std::string text)
 {
     const bool isBigEndian = text.starts_with("\xFE\xFF") || (text.size() > 1 && !text[0] && text[1]);
     const bool isLittleEndian = text.starts_with("\xFF\xFE") || (text.size() > 1 && text[0] && !text[1]);
-    if (text.starts_with("# VobSub")) // its words aren't shown
+    if (std::string_view(text).substr(0, 11).find("# VobSub") != text.npos) // its words aren't shown
         return text;
+    if (text.starts_with("\xEF\xBB\xBF"))
+        return text.substr(3);
     if (!isBigEndian && !isLittleEndian)
         return Media::ReadCodePage(std::move(text));
     std::wstring wide;
-    size_t at = 0;
+    size_t at = text[0] && text[1] ? 2 : 0; // behind the mark
     const auto take = [&]() -> uint32_t {
         const char* const unit = text.data() + std::exchange(at, at + 2);
         return at > text.size() ? 0 : isBigEndian ? AV_RB16(unit) : AV_RL16(unit);
@@ -127,7 +120,7 @@ std::string LeaveOutStyles(const std::string& text)
     std::istringstream file(text);
     std::string line, block, kept;
     std::getline(file, line);
-    if (line.find("WEBVTT") > 3) // behind a mark of three bytes, or none
+    if (!line.starts_with("WEBVTT"))
         return text;
     kept = line + "\n";
     for (bool isThere = true; isThere;)
@@ -145,8 +138,9 @@ std::string LeaveOutStyles(const std::string& text)
     return kept;
 }
 
-// The library opens the files itself, for an index names its pictures by its own path, unless it can't read them.
-std::string GetAddress(const std::wstring& path)
+// The library opens the files itself, for an index names its pictures by its own path, unless it can't read them. Then
+// it doesn't see their names, by which alone it knows some, so it is told the format.
+std::string GetAddress(const std::wstring& path, const AVInputFormat** format)
 {
     const std::string utf8 = Utf8FromWide(path);
     std::error_code none;
@@ -154,7 +148,14 @@ std::string GetAddress(const std::wstring& path)
     std::ostringstream text;
     text << std::ifstream(utf8, std::ios::binary).rdbuf();
     const std::string readable = LeaveOutStyles(MakeLines(MakeUtf8(text.str())));
-    return readable == text.view() ? "file:" + utf8 : Media::MakeDataAddress(readable);
+    if (readable == text.view())
+        return "file:" + utf8;
+    std::string beginning = readable.substr(0, 1 << 20);
+    const int size = static_cast<int>(beginning.size());
+    beginning.resize(beginning.size() + AVPROBE_PADDING_SIZE);
+    const AVProbeData probe{utf8.c_str(), reinterpret_cast<uint8_t*>(beginning.data()), size, nullptr};
+    *format = av_probe_input_format(&probe, 1);
+    return Media::MakeDataAddress(readable);
 }
 
 void ReadTrack(const std::wstring& path, Track& track)
@@ -164,7 +165,9 @@ void ReadTrack(const std::wstring& path, Track& track)
     options.Set("format_whitelist", Formats);
     options.Set("protocol_whitelist", "file,data");
     AVFormatContext* context = nullptr;
-    Media::Check(avformat_open_input(&context, GetAddress(path).c_str(), nullptr, &options));
+    const AVInputFormat* format = nullptr;
+    const std::string address = GetAddress(path, &format);
+    Media::Check(avformat_open_input(&context, address.c_str(), format, &options));
     const std::unique_ptr<AVFormatContext, Media::LibraryDeleter<avformat_close_input>> file(context);
     const bool hasSubtitles = file->nb_streams && file->streams[0]->codecpar->codec_type == AVMEDIA_TYPE_SUBTITLE;
     Media::Check(hasSubtitles ? 0 : AVERROR_STREAM_NOT_FOUND);

@@ -37,17 +37,19 @@ TEST(Extras, ArriveAsTheyWere)
     folder.Write("signs.srt", "1\n00:00:00,500 --> 00:00:03,000\nA sign\n\n2\n00:00:01,000 --> 00:00:01,500\nline\n\n"
                               "3\n00:00:01,500 --> 00:00:02,000\nnext\n\n4\n00:00:03,400 --> 00:00:03,800\none\n\n"
                               "5\n00:00:03,400 --> 00:00:03,800\ntwo\n");
-    folder.Write("drawn.ass",
-                 "[Script Info]\nScriptType: v4.00+\n\n[V4+ Styles]\nFormat: Name, Fontname, Fontsize\n"
-                 "Style: Default,Arial,20\n\n[Events]\nFormat: Layer, Start, End, Style, Name, MarginL, MarginR, "
-                 "MarginV, Effect, Text\n"
-                 "Dialogue: 0,0:00:00.50,0:00:01.00,Default,,0,0,0,,{\\an7\\p1}m 0 0 l 100 0 100 100{\\p0}\n"
-                 "Dialogue: 0,0:00:01.00,0:00:02.00,Default,,0,0,0,,{\\p1}m 0 0 l 9 9{\\p0}a\\hb{\\pos(1,2)}c\n");
-    folder.Write("colored.srt",
-                 "1\n00:00:00,000 --> 00:00:01,000\nHe said <i>no</i> and left {x}\n\n"
-                 "2\n00:00:01,000 --> 00:00:02,000\n<i>slanted<b>both</i>bold</b>\n\n"
-                 "3\n00:00:01,500 --> 00:00:02,000\nupright\n\n"
-                 "4\n00:00:03,000 --> 00:00:04,000\n<font color=red>red<font color=blue>blue</font></font>white\n");
+    folder.Write(
+        "drawn.ass",
+        "[Script Info]\nScriptType: v4.00+\n\n[V4+ Styles]\nFormat: Name, Fontname, PrimaryColour, Fontsize\n"
+        "Style: Default,Arial,&HFFFFFF,20\n\n[Events]\nFormat: Layer, Start, End, Style, Name, MarginL, MarginR, "
+        "MarginV, Effect, Text\n"
+        "Dialogue: 0,0:00:00.50,0:00:01.00,Default,,0,0,0,,{\\an7\\p1}m 0 0 l 100 0 100 100{\\p0}\n"
+        "Dialogue: 0,0:00:01.00,0:00:02.00,Default,,0,0,0,,{\\p1}m 0 0 l 9 9{\\p0}a\\hb{\\pos(1,2)}c\n");
+    folder.Write(
+        "colored.srt",
+        "1\n00:00:00,000 --> 00:00:01,000\n \nHe said <i>no</i> and left {x}\n\n"
+        "2\n00:00:01,000 --> 00:00:02,000\n<i>slanted<b>both</i>bold</b>\n\n"
+        "3\n00:00:01,500 --> 00:00:02,000\nupright\n\n"
+        "4\n00:00:03,000 --> 00:00:04,000\n<font size=60 color=red>red<font color=blue>blue</font></font>white\n");
     folder.Write("spoken.srt", "1\n00:00:01,000 --> 00:00:02,000\n<v Bob>one &amp; <c.red>two</c>\n");
     folder.Write("styled.vtt",
                  "WEBVTT\n\nSTYLE\n::cue { color: red }\n\nREGION\nid:a\n\n00:01.000 --> 00:02.000\ntext\n");
@@ -116,6 +118,7 @@ TEST(Extras, ArriveAsTheyWere)
          "He said <i>no</i> and left {x} <i>slanted<b>both</b></i><b>bold</b> upright "
          "<font color=\"#ff0000\">red</font><font color=\"#0000ff\">blue</font>white "},
         {"drawn.mkv", "drawn.mp4", shown, "00:01.000 --> 00:02.000 a bc "},
+        {"drawn.mkv", "sizes.mp4", styles, "a bc "},
         {"languages.mkv", "languages.mp4", tell("stream=codec_type:stream_tags=language:stream_disposition=default"),
          "video,1,und audio,0,yue audio,1,eng subtitle,0,deu "},
         {"languages.mkv", "languages.mkv.mkv",
