@@ -340,18 +340,21 @@ bool MediaFile::CountsOn()
         return !HasSeveralSongs(m_reader);
     if (!av_match_name(m_input->iformat->name, "mpeg,mpegts"))
         return true;
-    const int64_t size = avio_size(m_input->pb);
+    const int64_t size = avio_size(m_input->pb), beginning = IsLocal(m_reader) ? Beginning : 0;
     std::map<int, REFERENCE_TIME> latest;
-    for (int place = 0; place < Places; ++place)
-        if (StepsBack(size / Places * place, place == 0 && IsLocal(m_reader) ? Beginning : 0, latest))
+    if (TimesJump(0, beginning, latest))
+        return false;
+    for (int place = 1; place < Places; ++place)
+        if (const int64_t byte = size / Places * place; byte > beginning && TimesJump(byte, byte, latest))
             return false;
     return true;
 }
 
-// Whether a stream has an earlier time than before. Reads one picture or sound from a byte on, or all to another byte.
-bool MediaFile::StepsBack(int64_t begin, int64_t end, std::map<int, REFERENCE_TIME>& latest)
+// Whether a stream has an earlier time than before. Reads one picture or sound from a byte on, or all to another byte:
+// then it also sees when the times leave something out.
+bool MediaFile::TimesJump(int64_t begin, int64_t end, std::map<int, REFERENCE_TIME>& latest)
 {
-    constexpr REFERENCE_TIME LongStepBack = 5'000'000;
+    constexpr REFERENCE_TIME LongStepBack = 5'000'000, LongGap = 100'000'000;
     if (av_seek_frame(m_input.Context(), -1, begin, AVSEEK_FLAG_BYTE) < 0)
         return false;
     for (PacketPtr packet = NewPacket(); m_input.Read(packet.get()) == S_OK; av_packet_unref(packet.get()))
@@ -363,7 +366,7 @@ bool MediaFile::StepsBack(int64_t begin, int64_t end, std::map<int, REFERENCE_TI
             continue;
         const REFERENCE_TIME time = ToMediaTime(told, stream.time_base);
         REFERENCE_TIME& last = latest.try_emplace(stream.index, time).first->second;
-        if (time + LongStepBack < last)
+        if (time + LongStepBack < last || (begin < end && time > last + LongGap))
             return true;
         last = std::max(last, time);
         if (avio_tell(m_input->pb) >= end)

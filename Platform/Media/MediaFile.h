@@ -53,7 +53,7 @@ private:
     void FindTexts(REFERENCE_TIME position);
     bool IsOnScreen(Text& text, REFERENCE_TIME position);
     bool CountsOn();
-    bool StepsBack(int64_t begin, int64_t end, std::map<int, REFERENCE_TIME>& latest);
+    bool TimesJump(int64_t begin, int64_t end, std::map<int, REFERENCE_TIME>& latest);
     bool SeekToBlock(REFERENCE_TIME position);
     void FindSoundPlaces(int64_t target);
     bool SeekByTime(REFERENCE_TIME position);

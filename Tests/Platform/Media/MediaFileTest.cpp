@@ -274,6 +274,33 @@ TEST_F(MediaFiles, SoundThatPausedFollowsThePicturesToTheNextPart)
     EXPECT_NEAR(static_cast<double>(ends[1]), 150'000'000, 2'000'000);
 }
 
+// An empty second, which counts from a later time, and a film twice. Also from a place behind the first joint.
+TEST_F(MediaFiles, TracksFollowThePartInWhichTheyLie)
+{
+    const std::string subtitles = MakeBoxSubtitles(folder), codec = " -c:v mpeg2video -c:a mp2 -c:s copy ";
+    const std::string film =
+        ReadBytes(folder.Make("film.vob", "-f lavfi -i testsrc=s=64x48:r=25:d=4 -f lavfi -i sine=d=4 -i '" + subtitles +
+                                              "' -map 0 -map 1 -map 2" + codec));
+    folder.Write(L"parts.vob", ReadBytes(folder.Make("empty.vob", "-f lavfi -i color=s=64x48:r=25:d=1" + codec +
+                                                                      "-output_ts_offset 900")) +
+                                   film + film);
+    for (const auto& [position, shown] : {std::pair(0, "1.0 2.0 3.8 6.0 7.8 "), {50'000'000, "5.0 6.0 7.8 "}})
+    {
+        WholeFile file;
+        ASSERT_EQ(file.Open(Read(folder.Path("parts.vob"))), S_OK);
+        ASSERT_EQ(file.Seek(position), S_OK);
+        std::string found;
+        for (const auto& [stream, start, end, bytes] : ReadThrough(file))
+        {
+            const AVMediaType kind = file.GetFile().streams[stream].parameters->codec_type;
+            const bool isFirstSound = kind == AVMEDIA_TYPE_AUDIO && found.empty() && end > position;
+            if (isFirstSound || (kind == AVMEDIA_TYPE_SUBTITLE && start >= position))
+                found += FormatNarrow("%.1f ", static_cast<double>(start) / 1e7);
+        }
+        EXPECT_EQ(found, shown);
+    }
+}
+
 TEST_F(MediaFiles, NoPictureOfADamagedOneStandsForDays)
 {
     const std::string film = "-f lavfi -i testsrc=s=160x120:r=10:d=3 -f lavfi -i sine=d=3 -c:v libx264 -g 5 ";
