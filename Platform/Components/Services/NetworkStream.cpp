@@ -269,9 +269,14 @@ HRESULT NetworkSource::Open(IStream** out)
         const int64_t size = file->GetSize();
         const bool isRead = file->TakesRanges() || size > FetchedFile::GetMostBytes();
         if (size > 0 && isRead && !file->IsCompressed())
+        {
+            m_tookRanges = file->TakesRanges();
             return CreateStorageStream(std::move(file), out);
+        }
         if (size <= 0 && file->IsRadio())
             return E_NOTIMPL;
+        if (m_tookRanges) // now something else comes, as a page that tells of a trouble
+            return STG_E_READFAULT;
         file.reset(); // some servers answer one after the other
         const auto fetched = std::make_shared<FetchedFile>(m_address);
         m_fetchFailure = fetched->Fetch(size <= 0);

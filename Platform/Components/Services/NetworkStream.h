@@ -23,6 +23,7 @@ public:
 private:
     const std::wstring m_address;
     std::mutex m_lock; // held while it is fetched
+    bool m_tookRanges = false;
     std::shared_ptr<Storage> m_fetched;
     HRESULT m_fetchFailure = S_OK; // remembered: it may have taken minutes
 };
