@@ -79,9 +79,9 @@ constexpr struct TagRow
     std::string_view name, written;
     const char* valueBegins = "01"; // null: with anything
     bool isSwitch = false;
-} Tags[] = {{"fn", "fn", nullptr},    {"1c", "1c", "&"},      {"c", "1c", "&"},       {"1a", "1a", "&"},
-            {"b", "b", "01", true},   {"i", "i", "01", true}, {"u", "u", "01", true}, {"s", "s", "01", true},
-            {"an", "", "0123456789"}, {"a", "", "0123456789"}};
+} Tags[] = {{"fn", "fn", nullptr},  {"fs", "fs", "0123456789"}, {"1c", "1c", "&"},      {"c", "1c", "&"},
+            {"1a", "1a", "&"},      {"b", "b", "01", true},     {"i", "i", "01", true}, {"u", "u", "01", true},
+            {"s", "s", "01", true}, {"an", "", "0123456789"},   {"a", "", "0123456789"}};
 constexpr size_t LongestTag = 100, LongestText = UINT16_MAX;
 } // namespace
 
@@ -171,7 +171,7 @@ void StyledText::ReadTags(std::string_view block, std::string_view ownStyle)
                    (value.empty() || !known.valueBegins ||
                     std::string_view(known.valueBegins).find(value[0]) != value.npos);
         });
-        if (row == std::end(Tags))
+        if (row == std::end(Tags) || (row->name == "fs" && !m_hasSizes))
             continue;
         const std::string_view value = tag.substr(row->name.size());
         if (row->written.empty()) // a place counts for the whole text

@@ -24,7 +24,8 @@ public:
         Mp4,
         SubRip
     };
-    explicit StyledText(Encoder encoder) : m_encoder(encoder) {}
+    // hasSizes: those of the letters are meant for any film.
+    StyledText(Encoder encoder, bool hasSizes) : m_encoder(encoder), m_hasSizes(hasSizes) {}
 
     void Add(std::string_view readable, std::string_view style); // style: the name of its own
     bool IsFull() const;                                         // takes no more
@@ -42,6 +43,7 @@ private:
     void WriteTags();
 
     const Encoder m_encoder;
+    const bool m_hasSizes;
     std::string m_text, m_style;
     std::vector<Tag> m_wanted, m_written; // on top of the style, in the order in which they began
     bool m_isAnew = false;                // the style itself must be written

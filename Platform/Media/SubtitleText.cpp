@@ -40,7 +40,8 @@ std::string LevelSizes(const std::string& script)
             size = static_cast<int>(std::ranges::count(line.substr(0, line.find("Fontsize")), ','));
         if (!line.starts_with("Style:"))
             continue;
-        const size_t at = FindField(line, size);
+        constexpr size_t behind = std::string_view("Style:").size();
+        const size_t at = behind + FindField(std::string_view(line).substr(behind), size);
         line.replace(at, line.find_first_of(",\r", at) - at, "16");
     }
     return level;
@@ -181,7 +182,8 @@ std::string SubtitleText::Encode(const std::vector<std::string>& lines)
     if (!avcodec_is_open(m_encoder.get()) || lines.empty())
         return {};
     using Encoder = StyledText::Encoder;
-    StyledText styled(m_encoder->codec_id == AV_CODEC_ID_MOV_TEXT ? Encoder::Mp4 : Encoder::SubRip);
+    StyledText styled(m_encoder->codec_id == AV_CODEC_ID_MOV_TEXT ? Encoder::Mp4 : Encoder::SubRip,
+                      m_decoder->codec_id == AV_CODEC_ID_SUBRIP);
     std::vector<std::string> seen;
     for (const std::string_view line : lines)
     {

@@ -70,13 +70,23 @@ struct Track
     bool isQueued = false;
 };
 
-// Letters are the viewer's choice.
+// Letters and their size are the viewer's choice, and a size means nothing without the scale of its file.
 void RemoveFonts(std::string& text)
 {
-    constexpr std::string_view tag = "<font", face = "<font face=\"";
-    size_t at = 0, end = 0;
-    while ((at = text.find(face, at)) != text.npos && (end = text.find('"', at + face.size())) != text.npos)
-        text.erase(at + tag.size(), end + 1 - at - tag.size());
+    size_t tag = 0, end = 0;
+    while ((tag = text.find("<font", end)) != text.npos && (end = text.find('>', tag)) != text.npos)
+    {
+        for (const std::string_view attribute : {" face=\"", " size=\""})
+        {
+            const std::string_view attributes = std::string_view(text).substr(tag, end - tag);
+            const size_t start = attributes.find(attribute);
+            const size_t quote = start == text.npos ? start : attributes.find('"', start + attribute.size());
+            if (quote == text.npos)
+                continue;
+            text.erase(tag + start, quote + 1 - start);
+            end -= quote + 1 - start;
+        }
+    }
 }
 
 // The library's reader of UTF-16 loses bytes behind a bare line feed. Only some files begin with a mark, which only

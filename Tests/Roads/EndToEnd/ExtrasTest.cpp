@@ -43,7 +43,7 @@ TEST(Extras, ArriveAsTheyWere)
         "Style: Default,Arial,&HFFFFFF,20\n\n[Events]\nFormat: Layer, Start, End, Style, Name, MarginL, MarginR, "
         "MarginV, Effect, Text\n"
         "Dialogue: 0,0:00:00.50,0:00:01.00,Default,,0,0,0,,{\\an7\\p1}m 0 0 l 100 0 100 100{\\p0}\n"
-        "Dialogue: 0,0:00:01.00,0:00:02.00,Default,,0,0,0,,{\\p1}m 0 0 l 9 9{\\p0}a\\hb{\\pos(1,2)}c\n");
+        "Dialogue: 0,0:00:01.00,0:00:02.00,Default,,0,0,0,,{\\p1}m 0 0 l 9 9{\\p0}a\\hb{\\fs90\\pos(1,2)}c\n");
     folder.Write(
         "colored.srt",
         "1\n00:00:00,000 --> 00:00:01,000\n \nHe said <i>no</i> and left {x}\n\n"
@@ -113,10 +113,11 @@ TEST(Extras, ArriveAsTheyWere)
         {"colored.mkv", "colored.mp4", styles,
          "He said <i>no</i> and left {x} <i>slanted</i><b><i>both</i></b><b>bold</b> "
          "<i>slanted</i><b><i>both</i></b><b>bold </b>upright "
-         "<font color=\"#ff0000\">red</font><font color=\"#0000ff\">blue</font>white "},
+         "<font size=\"60\"><font color=\"#ff0000\">red</font></font>"
+         "<font size=\"60\"><font color=\"#0000ff\">blue</font></font>white "},
         {"colored.mkv", "colored.mkv.mkv", styles,
          "He said <i>no</i> and left {x} <i>slanted<b>both</b></i><b>bold</b> upright "
-         "<font color=\"#ff0000\">red</font><font color=\"#0000ff\">blue</font>white "},
+         "<font size=\"60\"><font color=\"#ff0000\">red</font><font color=\"#0000ff\">blue</font></font>white "},
         {"drawn.mkv", "drawn.mp4", shown, "00:01.000 --> 00:02.000 a bc "},
         {"drawn.mkv", "sizes.mp4", styles, "a bc "},
         {"languages.mkv", "languages.mp4", tell("stream=codec_type:stream_tags=language:stream_disposition=default"),
