@@ -330,49 +330,79 @@ bool MediaFile::IsOnScreen(Text& text, REFERENCE_TIME position)
     return true;
 }
 
-// Recordings that were put together count anew in each part, so a search by time ends in any of them. Looks at places
-// all over the file for a time that steps back. Many films have a logo or an empty second in front.
+// Recordings that were put together count anew in each part, so a search by time ends in any of them.
 bool MediaFile::CountsOn()
 {
-    constexpr int Places = 32;
-    constexpr int64_t Beginning = 16 << 20;
-    if (av_match_name(m_input->iformat->name, "ogg"))
-        return !HasSeveralSongs(m_reader);
-    if (!av_match_name(m_input->iformat->name, "mpeg,mpegts"))
-        return true;
-    const int64_t size = avio_size(m_input->pb), beginning = IsLocal(m_reader) ? Beginning : 0;
-    std::map<int, REFERENCE_TIME> latest;
-    if (TimesJump(0, beginning, latest))
-        return false;
-    for (int place = 1; place < Places; ++place)
-        if (const int64_t byte = size / Places * place; byte > beginning && TimesJump(byte, byte, latest))
-            return false;
-    return true;
+    const std::optional<bool> known = m_file->countsOn;
+    const bool countsOn = known ? *known : !HasSeveralParts();
+    if (SUCCEEDED(m_input.GetReadFailure()))
+        m_file->countsOn = countsOn;
+    return countsOn;
 }
 
-// Whether a stream has an earlier time than before. Reads one picture or sound from a byte on, or all to another byte:
-// then it also sees when the times leave something out.
-bool MediaFile::TimesJump(int64_t begin, int64_t end, std::map<int, REFERENCE_TIME>& latest)
+// Looks at places all over the file for a time that steps back.
+bool MediaFile::HasSeveralParts()
 {
-    constexpr REFERENCE_TIME LongStepBack = 5'000'000, LongGap = 100'000'000;
-    if (av_seek_frame(m_input.Context(), -1, begin, AVSEEK_FLAG_BYTE) < 0)
+    constexpr int Places = 32;
+    constexpr REFERENCE_TIME LongStepBack = 10'000'000; // the streams of one part lie closer together
+    if (av_match_name(m_input->iformat->name, "ogg"))
+        return HasSeveralSongs(m_reader);
+    if (!av_match_name(m_input->iformat->name, "mpeg,mpegts"))
         return false;
+    if (HasPartInFront())
+        return true;
+    const int64_t size = avio_size(m_input->pb);
+    REFERENCE_TIME latest = NoMediaTime;
+    for (int place = 0; place < Places; ++place)
+    {
+        const REFERENCE_TIME time = ReadTimeAt(size / Places * place);
+        if (time != NoMediaTime && time + LongStepBack < latest)
+            return true;
+        latest = std::max(latest, time);
+    }
+    return false;
+}
+
+// Many films have a logo or an empty second in front, too short for that.
+bool MediaFile::HasPartInFront()
+{
+    constexpr int64_t Beginning = 16 << 20;
+    constexpr REFERENCE_TIME LongStepBack = 5'000'000, LongGap = 100'000'000;
+    if (!IsLocal(m_reader) || av_seek_frame(m_input.Context(), -1, 0, AVSEEK_FLAG_BYTE) < 0)
+        return false;
+    std::map<int, REFERENCE_TIME> latest;
+    REFERENCE_TIME newest = NoMediaTime;
+    SteadyPackets packets([this](AVPacket* packet) { return m_input.Read(packet); });
+    for (PacketPtr packet; avio_tell(m_input->pb) < Beginning && packets.Read(*m_input.Context(), &packet) == S_OK;)
+    {
+        const AVStream& stream = *m_input->streams[packet->stream_index];
+        const REFERENCE_TIME time =
+            ToMediaTime(packet->dts != AV_NOPTS_VALUE ? packet->dts : packet->pts, stream.time_base);
+        if (time == NoMediaTime || stream.codecpar->codec_type == AVMEDIA_TYPE_SUBTITLE)
+            continue;
+        REFERENCE_TIME& last = latest.try_emplace(stream.index, time).first->second;
+        if (time + LongStepBack < last || (newest != NoMediaTime && time > newest + LongGap))
+            return true;
+        last = time;
+        newest = std::max(newest, time);
+    }
+    return false;
+}
+
+// Of the first picture or sound behind a byte, as the file counts.
+REFERENCE_TIME MediaFile::ReadTimeAt(int64_t byte)
+{
+    if (av_seek_frame(m_input.Context(), -1, byte, AVSEEK_FLAG_BYTE) < 0)
+        return NoMediaTime;
     for (PacketPtr packet = NewPacket(); m_input.Read(packet.get()) == S_OK; av_packet_unref(packet.get()))
     {
         const AVStream& stream = *m_input->streams[packet->stream_index];
         const AVMediaType kind = stream.codecpar->codec_type;
-        const int64_t told = packet->dts != AV_NOPTS_VALUE ? packet->dts : packet->pts;
-        if (told == AV_NOPTS_VALUE || (kind != AVMEDIA_TYPE_VIDEO && kind != AVMEDIA_TYPE_AUDIO))
-            continue;
-        const REFERENCE_TIME time = ToMediaTime(told, stream.time_base);
-        REFERENCE_TIME& last = latest.try_emplace(stream.index, time).first->second;
-        if (time + LongStepBack < last || (begin < end && time > last + LongGap))
-            return true;
-        last = std::max(last, time);
-        if (avio_tell(m_input->pb) >= end)
-            return false;
+        const int64_t time = packet->dts != AV_NOPTS_VALUE ? packet->dts : packet->pts;
+        if (time != AV_NOPTS_VALUE && (kind == AVMEDIA_TYPE_VIDEO || kind == AVMEDIA_TYPE_AUDIO))
+            return ToMediaTime(time, stream.time_base);
     }
-    return false;
+    return NoMediaTime;
 }
 
 // Wave files have equal blocks of plain sound. The reader finds them by the bitrate in the header, which is often

@@ -53,7 +53,9 @@ private:
     void FindTexts(REFERENCE_TIME position);
     bool IsOnScreen(Text& text, REFERENCE_TIME position);
     bool CountsOn();
-    bool TimesJump(int64_t begin, int64_t end, std::map<int, REFERENCE_TIME>& latest);
+    bool HasSeveralParts();
+    bool HasPartInFront();
+    REFERENCE_TIME ReadTimeAt(int64_t byte);
     bool SeekToBlock(REFERENCE_TIME position);
     void FindSoundPlaces(int64_t target);
     bool SeekByTime(REFERENCE_TIME position);
