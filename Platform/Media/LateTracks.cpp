@@ -16,7 +16,7 @@ namespace
 // Broadcasts also name tracks that they never send, or that nobody can decode. So only some places are searched, the
 // last one first: what begins late mostly goes on to the end.
 constexpr int Places = 4, MostDecoded = 50;
-constexpr int64_t BytesOfPlace = 1 << 20;
+constexpr int64_t BytesOfPlace = 1 << 20, Sector = 2048;
 
 bool IsUnknown(const AVStream* stream)
 {
@@ -38,11 +38,13 @@ void Describe(AVCodecParameters& sound, const AVPacket& packet)
 // Pieces from all over a file, one behind the other.
 struct PieceSource : IoSource
 {
+    // They begin with a sector: within a pack, pictures and subtitles may look like the head of another track.
     PieceSource(IByteReader* bytes, int64_t length)
-        : reader(bytes), pieceSize(std::clamp<int64_t>(length / Pieces, 1, MostBytes)), lastPlace(length - pieceSize)
+        : reader(bytes), distance(std::max(Sector, length / Pieces / Sector * Sector)),
+          pieceSize(std::min(distance, MostBytes)), lastPlace(std::max<int64_t>(0, length - pieceSize))
     {
         for (int64_t i = 0; i < Pieces; ++i)
-            places.push_back(length / Pieces * i);
+            places.push_back(distance * i);
     }
     int Read(uint8_t* data, int size) override
     {
@@ -67,7 +69,7 @@ struct PieceSource : IoSource
     // Where people talk, a subtitle comes every few seconds; in some tracks only every minute.
     static constexpr int64_t Pieces = 32, MostPieces = 2 * Pieces, MostBytes = 2 << 20;
     IByteReader* const reader;
-    const int64_t pieceSize, lastPlace;
+    const int64_t distance, pieceSize, lastPlace;
     std::vector<int64_t> places;
 };
 
@@ -82,7 +84,6 @@ AVStream* FindTrack(const Input& file, int id)
 void FollowPointers(const AVPacket& navigation, const Input& file, PieceSource& pieces)
 {
     constexpr int Size = 1998, Pointers = 1399, Tracks = 32, FirstId = 0x20;
-    constexpr int64_t Sector = 2048;
     constexpr uint32_t IsBehind = 1U << 31, Nowhere = 0x3FFFFFFF;
     const int64_t place = pieces.GetPlace(navigation.pos) / Sector * Sector;
     for (int i = 0; i < Tracks && navigation.size == Size; ++i)
@@ -99,11 +100,12 @@ void DescribeLateSound(Input& file, IByteReader* reader, REFCLSID component)
 {
     const std::span<AVStream*> streams(file->streams, file->nb_streams);
     Input again;
-    if (!av_match_name("mpegts", file->iformat->name) || !IsLocal(reader) || std::ranges::none_of(streams, IsUnknown) ||
+    if (!av_match_name("mpegts", file->iformat->name) || std::ranges::none_of(streams, IsUnknown) ||
         FAILED(again.Open(reader, component)))
         return;
     const int64_t size = avio_size(again->pb);
-    for (int place = Places; place > 0 && std::ranges::any_of(streams, IsUnknown); --place)
+    const int firstPlace = IsLocal(reader) ? 1 : Places;
+    for (int place = Places; place >= firstPlace && std::ranges::any_of(streams, IsUnknown); --place)
     {
         const int64_t end = size / Places * place, begin = std::max(end - BytesOfPlace, end - size / Places);
         int decoded = 0;

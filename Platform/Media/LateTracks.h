@@ -1,6 +1,5 @@
 // Tracks that begin long after the others. Only the first seconds of a file, and its end, are looked at when it is
-// opened. More is searched in local files alone: on a server each place costs a request, and every opening searches
-// anew.
+// opened. On a server, where each place costs a request and every opening searches anew, hardly more is searched.
 #pragma once
 
 #include "Library.h"
