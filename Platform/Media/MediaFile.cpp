@@ -330,37 +330,28 @@ bool MediaFile::IsOnScreen(Text& text, REFERENCE_TIME position)
     return true;
 }
 
-// Recordings that were put together count anew in each part, so a search by time ends in any of them.
+// Recordings that were put together count anew in each part, so a search by time ends in any of them. Looks at places
+// all over the file for a time that steps back.
 bool MediaFile::CountsOn()
-{
-    const std::optional<bool> known = m_file->countsOn;
-    const bool countsOn = known ? *known : !HasSeveralParts();
-    if (SUCCEEDED(m_input.GetReadFailure()))
-        m_file->countsOn = countsOn;
-    return countsOn;
-}
-
-// Looks at places all over the file for a time that steps back.
-bool MediaFile::HasSeveralParts()
 {
     constexpr int Places = 32;
     constexpr REFERENCE_TIME LongStepBack = 10'000'000; // the streams of one part lie closer together
     if (av_match_name(m_input->iformat->name, "ogg"))
-        return HasSeveralSongs(m_reader);
+        return !HasSeveralSongs(m_reader);
     if (!av_match_name(m_input->iformat->name, "mpeg,mpegts"))
-        return false;
-    if (HasPartInFront())
         return true;
+    if (HasPartInFront())
+        return false;
     const int64_t size = avio_size(m_input->pb);
     REFERENCE_TIME latest = NoMediaTime;
     for (int place = 0; place < Places; ++place)
     {
         const REFERENCE_TIME time = ReadTimeAt(size / Places * place);
         if (time != NoMediaTime && time + LongStepBack < latest)
-            return true;
+            return false;
         latest = std::max(latest, time);
     }
-    return false;
+    return true;
 }
 
 // Many films have a logo or an empty second in front, too short for that.
@@ -368,12 +359,18 @@ bool MediaFile::HasPartInFront()
 {
     constexpr int64_t Beginning = 16 << 20;
     constexpr REFERENCE_TIME LongStepBack = 5'000'000, LongGap = 100'000'000;
+    if (const std::optional<bool> known = m_file->hasPartInFront)
+        return *known;
     if (!IsLocal(m_reader) || av_seek_frame(m_input.Context(), -1, 0, AVSEEK_FLAG_BYTE) < 0)
         return false;
+    for (AVStream* const stream : std::span(m_input->streams, m_input->nb_streams)) // where one pauses, others tell it
+        stream->discard = AVDISCARD_DEFAULT;
+    bool jumps = false;
     std::map<int, REFERENCE_TIME> latest;
-    REFERENCE_TIME newest = NoMediaTime;
+    std::map<const AVProgram*, REFERENCE_TIME> newest; // each may have a clock of its own
     SteadyPackets packets([this](AVPacket* packet) { return m_input.Read(packet); });
-    for (PacketPtr packet; avio_tell(m_input->pb) < Beginning && packets.Read(*m_input.Context(), &packet) == S_OK;)
+    for (PacketPtr packet;
+         !jumps && avio_tell(m_input->pb) < Beginning && packets.Read(*m_input.Context(), &packet) == S_OK;)
     {
         const AVStream& stream = *m_input->streams[packet->stream_index];
         const REFERENCE_TIME time =
@@ -381,12 +378,16 @@ bool MediaFile::HasPartInFront()
         if (time == NoMediaTime || stream.codecpar->codec_type == AVMEDIA_TYPE_SUBTITLE)
             continue;
         REFERENCE_TIME& last = latest.try_emplace(stream.index, time).first->second;
-        if (time + LongStepBack < last || (newest != NoMediaTime && time > newest + LongGap))
-            return true;
+        const AVProgram* const programme = av_find_program_from_stream(m_input.Context(), nullptr, stream.index);
+        REFERENCE_TIME& end = newest.try_emplace(programme, time).first->second;
+        jumps = time + LongStepBack < last || time > end + LongGap;
         last = time;
-        newest = std::max(newest, time);
+        end = std::max(end, time);
     }
-    return false;
+    m_packets.SkipUnread();
+    if (SUCCEEDED(m_input.GetReadFailure()))
+        m_file->hasPartInFront = jumps;
+    return jumps;
 }
 
 // Of the first picture or sound behind a byte, as the file counts.

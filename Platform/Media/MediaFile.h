@@ -53,7 +53,6 @@ private:
     void FindTexts(REFERENCE_TIME position);
     bool IsOnScreen(Text& text, REFERENCE_TIME position);
     bool CountsOn();
-    bool HasSeveralParts();
     bool HasPartInFront();
     REFERENCE_TIME ReadTimeAt(int64_t byte);
     bool SeekToBlock(REFERENCE_TIME position);

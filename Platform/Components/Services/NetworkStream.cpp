@@ -270,18 +270,18 @@ HRESULT NetworkSource::Open(IStream** out)
         const bool isRead = file->TakesRanges() || size > FetchedFile::GetMostBytes();
         if (size > 0 && isRead && !file->IsCompressed())
         {
-            m_tookRanges = file->TakesRanges();
+            m_size = size;
             return CreateStorageStream(std::move(file), out);
         }
         if (size <= 0 && file->IsRadio())
             return E_NOTIMPL;
-        if (m_tookRanges) // now something else comes, as a page that tells of a trouble
+        if (m_size && size != m_size) // a page that tells of a trouble
             return STG_E_READFAULT;
         file.reset(); // some servers answer one after the other
         const auto fetched = std::make_shared<FetchedFile>(m_address);
-        m_fetchFailure = fetched->Fetch(size <= 0);
-        if (FAILED(m_fetchFailure))
-            return m_fetchFailure;
+        const HRESULT hr = fetched->Fetch(size <= 0);
+        if (FAILED(hr))
+            return m_size ? hr : m_fetchFailure = hr;
         m_fetched = fetched;
         return CreateStorageStream(m_fetched, out);
     });

@@ -22,8 +22,8 @@ public:
 
 private:
     const std::wstring m_address;
-    std::mutex m_lock; // held while it is fetched
-    bool m_tookRanges = false;
+    std::mutex m_lock;  // held while it is fetched
+    int64_t m_size = 0; // where it was read in pieces
     std::shared_ptr<Storage> m_fetched;
     HRESULT m_fetchFailure = S_OK; // remembered: it may have taken minutes
 };
