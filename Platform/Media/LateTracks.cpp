@@ -51,8 +51,11 @@ struct PieceSource : IoSource
         const auto piece = static_cast<size_t>(position / pieceSize);
         const int64_t most = std::min<int64_t>(size, pieceSize - position % pieceSize);
         ULONG read = 0;
-        if (piece >= places.size() ||
-            FAILED(reader->ReadAt(GetPlace(position), data, static_cast<ULONG>(most), &read)) || !read)
+        const HRESULT hr =
+            piece < places.size() ? reader->ReadAt(GetPlace(position), data, static_cast<ULONG>(most), &read) : S_FALSE;
+        if (hr == E_ABORT)
+            return AVERROR_EXIT;
+        if (FAILED(hr) || !read)
             return AVERROR_EOF;
         position += read;
         return static_cast<int>(read);
@@ -125,15 +128,16 @@ void DescribeLateSound(Input& file, IByteReader* reader, REFCLSID component)
     }
 }
 
-void FindLateTracks(Input& file, IByteReader* reader)
+HRESULT FindLateTracks(Input& file, IByteReader* reader)
 {
     if (!av_match_name("mpeg", file->iformat->name) || !IsLocal(reader))
-        return;
+        return S_OK;
     auto source = std::make_unique<PieceSource>(reader, avio_size(file->pb));
     PieceSource& pieces = *source;
     Input found;
-    if (FAILED(found.OpenLive(OpenIo(std::move(source), false, false), "mpeg", std::chrono::microseconds(1))))
-        return;
+    const HRESULT hr = found.OpenLive(OpenIo(std::move(source), false, false), "mpeg", std::chrono::microseconds(1));
+    if (FAILED(hr))
+        return hr == E_ABORT ? hr : S_OK;
     std::map<int, int64_t> places; // of the first packet, by the track's id
     int decoded = 0;
     for (PacketPtr packet = NewPacket(); found.Read(packet.get()) == S_OK; av_packet_unref(packet.get()))
@@ -149,6 +153,8 @@ void FindLateTracks(Input& file, IByteReader* reader)
         else
             stream.discard = AVDISCARD_ALL;
     }
+    if (found.GetReadFailure() == E_ABORT)
+        return E_ABORT;
     bool isElsewhere = false;
     for (const auto& [id, place] : places)
     {
@@ -171,5 +177,6 @@ void FindLateTracks(Input& file, IByteReader* reader)
     }
     if (isElsewhere)
         av_seek_frame(file.Context(), -1, 0, AVSEEK_FLAG_BYTE);
+    return file.GetReadFailure() == E_ABORT ? E_ABORT : S_OK;
 }
 } // namespace Media

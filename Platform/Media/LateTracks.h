@@ -10,6 +10,7 @@ namespace Media
 void DescribeLateSound(Input& file, IByteReader* reader, REFCLSID component);
 
 // Program streams name no tracks: the library knows those that it has met. Lets it meet more, which come behind the
-// others by their ids, and goes back to the beginning. The same file always gets the same tracks.
-void FindLateTracks(Input& file, IByteReader* reader);
+// others by their ids, and goes back to the beginning. The same file always gets the same tracks,
+// so a search that is interrupted fails: E_ABORT.
+HRESULT FindLateTracks(Input& file, IByteReader* reader);
 } // namespace Media

@@ -136,13 +136,14 @@ void MediaFile::Close()
 
 HRESULT MediaFile::OpenInput()
 {
-    const HRESULT hr = m_input.Open(m_reader, m_component);
-    if (FAILED(hr))
-        return hr;
-    if (!m_file || m_input->nb_streams < m_file->streams.size())
-        FindLateTracks(m_input, m_reader);
-    Begin();
-    return S_OK;
+    HRESULT hr = m_input.Open(m_reader, m_component);
+    if (SUCCEEDED(hr) && (!m_file || m_input->nb_streams < m_file->streams.size()))
+        hr = FindLateTracks(m_input, m_reader);
+    if (SUCCEEDED(hr))
+        Begin();
+    else
+        m_input.Close();
+    return hr;
 }
 
 void MediaFile::Begin()

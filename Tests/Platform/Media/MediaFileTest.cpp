@@ -6,6 +6,7 @@
 #include "Support/Tools.h"
 
 #include <KavoFilters.h>
+#include <comutils.h>
 
 #include <filesystem>
 #include <fstream>
@@ -234,6 +235,45 @@ TEST_F(MediaFiles, AnInterruptedOneReadsOnAfterASeek)
     ASSERT_EQ(file.Read(&stream, &unit), S_OK);
     EXPECT_NEAR(static_cast<double>(unit.Start()), 100'000'000, 10'000'000);
     EXPECT_EQ(readOn(), S_FALSE); // the end, not the failure from before
+}
+
+// Whoever opens it next would get what is known of it.
+TEST_F(MediaFiles, AnInterruptedOpeningLosesNoTrackThatBeginsLate)
+{
+    struct Reader : CComObjectRootEx<CComMultiThreadModel>, IByteReader
+    {
+        BEGIN_COM_MAP(Reader)
+        COM_INTERFACE_ENTRY(IByteReader)
+        END_COM_MAP()
+        HRESULT ReadAt(LONGLONG position, void* buffer, ULONG size, ULONG* read) override
+        {
+            return reads++ < most ? file->ReadAt(position, buffer, size, read) : E_ABORT;
+        }
+        HRESULT GetLength(LONGLONG* length) override { return file->GetLength(length); }
+        HRESULT SetInterrupted(BOOL) override { return S_OK; }
+        HRESULT GetIdentity(FileIdentity* identity) override { return file->GetIdentity(identity); }
+
+        CComPtr<IByteReader> file;
+        int reads = 0, most = INT_MAX;
+    };
+    const std::string path = folder.Make(
+        "late.mpg", "-f lavfi -i color=s=176x144:r=25:d=16,noise=alls=100:allf=t -f lavfi -i sine=d=16 -itsoffset 8 "
+                    "-f lavfi -i sine=d=3 -map 0 -map 1 -map 2 -c:v mpeg2video -q:v 2 -c:a mp2");
+    int needed = INT_MAX, aborted = 0;
+    for (int most = INT_MAX; most > 0; most = std::min(most, needed) - std::max(1, needed / 20))
+    {
+        CComPtr<Reader> reader;
+        ASSERT_EQ(CComUtils::CreateComObject<Reader>(&reader), S_OK);
+        reader->file = Read(path);
+        reader->most = most;
+        WholeFile film;
+        const HRESULT hr = film.Open(reader);
+        if (most == INT_MAX)
+            needed = reader->reads;
+        EXPECT_TRUE(FAILED(hr) || film.GetFacts().streams.size() == 3) << most;
+        aborted += hr == E_ABORT;
+    }
+    EXPECT_GT(aborted, 5);
 }
 
 TEST_F(MediaFiles, ARecordingKeepsItsCourseWhereATimeHasAWrongBit)
