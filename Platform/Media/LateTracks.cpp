@@ -49,16 +49,21 @@ struct PieceSource : IoSource
     int Read(uint8_t* data, int size) override
     {
         const auto piece = static_cast<size_t>(position / pieceSize);
-        const int64_t most = std::min<int64_t>(size, pieceSize - position % pieceSize);
+        if (piece >= places.size())
+            return AVERROR_EOF;
+        const auto most = static_cast<ULONG>(std::min<int64_t>(size, pieceSize - position % pieceSize));
         ULONG read = 0;
-        const HRESULT hr =
-            piece < places.size() ? reader->ReadAt(GetPlace(position), data, static_cast<ULONG>(most), &read) : S_FALSE;
+        const HRESULT hr = piece == damaged ? E_FAIL : reader->ReadAt(GetPlace(position), data, most, &read);
         if (hr == E_ABORT)
             return AVERROR_EXIT;
-        if (FAILED(hr) || !read)
-            return AVERROR_EOF;
+        if (FAILED(hr)) // disks try such a place for seconds, so the rest of the piece reads as zeros
+        {
+            damaged = piece;
+            read = most;
+            std::fill_n(data, read, uint8_t{0});
+        }
         position += read;
-        return static_cast<int>(read);
+        return read ? static_cast<int>(read) : AVERROR_EOF;
     }
     int64_t Seek(int64_t to) override { return position = to; }
     int64_t GetPlace(int64_t at) const { return places[static_cast<size_t>(at / pieceSize)] + at % pieceSize; }
@@ -74,6 +79,7 @@ struct PieceSource : IoSource
     IByteReader* const reader;
     const int64_t distance, pieceSize, lastPlace;
     std::vector<int64_t> places;
+    size_t damaged = SIZE_MAX; // the latest such piece
 };
 
 AVStream* FindTrack(const Input& file, int id)
