@@ -52,6 +52,7 @@ MediaStream DescribeStream(const Input& input, const StreamFacts& facts)
     const AVRational rate =
         facts.frameRate > 0 ? av_guess_frame_rate(input.Context(), &source, nullptr) : AVRational{0, 1};
     MediaStream stream = StreamFromParameters(*parameters, source.time_base, rate);
+    stream.firstAspect = source.codecpar->sample_aspect_ratio;
     // Of the whole film only where the container counts its pictures.
     if (rate.num > 0 && source.nb_frames > 0 && std::abs(av_q2d(source.avg_frame_rate) / av_q2d(rate) - 1) > 0.05)
         stream.averageRate = source.avg_frame_rate;

@@ -180,7 +180,7 @@ HRESULT SoundDecoder::OnPause()
 // -------------------------------------------------------------------------------------------------------- pictures
 PictureDecoder::PictureDecoder(const MediaStream& stream, Receiver deliver, bool isUpright)
     : StreamDecoder(stream, std::move(deliver)), m_isUpright(isUpright), m_frameRate(stream.frameRate),
-      m_aspect(stream.parameters->sample_aspect_ratio)
+      m_aspect(stream.parameters->sample_aspect_ratio), m_firstAspect(stream.firstAspect)
 {
     constexpr int Finest = 90'000;
     if (m_frameRate.num <= 0 || m_frameRate.den <= 0 || m_frameRate.num > INT_MAX / 4)
@@ -294,10 +294,9 @@ HRESULT PictureDecoder::Show(FramePtr frame, AVRational timeBase)
     if (m_ticks.num)
         EvenTimes(*frame, std::exchange(timeBase, m_ticks));
     // The container's word on the aspect counts, until the pictures change theirs.
-    if (!m_chain)
+    if (!m_chain && !m_firstAspect.num)
         m_firstAspect = frame->sample_aspect_ratio;
-    if (m_aspect.num > 0 && frame->sample_aspect_ratio.num == m_firstAspect.num &&
-        frame->sample_aspect_ratio.den == m_firstAspect.den)
+    if (m_aspect.num > 0 && av_cmp_q(frame->sample_aspect_ratio, m_firstAspect) == 0)
         frame->sample_aspect_ratio = m_aspect;
     if (!m_chain)
     {
@@ -305,12 +304,16 @@ HRESULT PictureDecoder::Show(FramePtr frame, AVRational timeBase)
         const AVFrameSideData* const matrix = av_frame_get_side_data(frame.get(), AV_FRAME_DATA_DISPLAYMATRIX);
         if (matrix && m_isUpright)
             steps.Orient(matrix->data);
-        // Damaged files, and recordings of several parts, may begin in another size than the one that was told.
+        // Damaged files, and recordings of several parts, may begin in another size or shape than was told.
         const PictureFormat told = GetPictureFormat(GetOutput(m_stream, m_isUpright));
         int width = frame->width, height = frame->height;
+        AVRational aspect = frame->sample_aspect_ratio;
         if (steps.rotation % 180 != 0)
+        {
             std::swap(width, height);
-        if (width != told.width || height != told.height)
+            std::swap(aspect.num, aspect.den);
+        }
+        if (width != told.width || height != told.height || (aspect.num > 0 && av_cmp_q(aspect, told.pixelAspect) != 0))
             steps.KeepSize(told);
         m_chain = std::make_unique<PictureChain>(steps);
     }

@@ -9,7 +9,7 @@ namespace Media
 {
 namespace
 {
-HRESULT DecodePictures(const std::string& path, const StreamDecoder::Receiver& receive)
+HRESULT DecodePictures(const std::string& path, const StreamDecoder::Receiver& receive, REFERENCE_TIME position = 0)
 {
     CComPtr<IStream> stream;
     CComPtr<IByteReader> reader;
@@ -17,6 +17,7 @@ HRESULT DecodePictures(const std::string& path, const StreamDecoder::Receiver& r
     EXPECT_EQ(CreateStreamReader(stream, &reader), S_OK);
     MediaFile film([](unsigned) { return true; });
     EXPECT_EQ(film.Open(reader), S_OK);
+    EXPECT_EQ(film.Seek(position), S_OK);
     PictureDecoder decoder(film.Describe(film.GetFacts().streams[0]), receive);
     HRESULT hr = S_OK;
     MediaUnit unit;
@@ -42,6 +43,30 @@ TEST(PictureDecoder, FailsWithoutMemoryForAPicture)
     });
     limit.reset();
     EXPECT_EQ(hr, E_OUTOFMEMORY);
+}
+
+// The container tells the shape of the first pictures. Wider ones get bars above and below.
+TEST(PictureDecoder, ShowsAPartThatBeginsInAnotherShapeAsTheWholeDoes)
+{
+    const MediaFolder folder;
+    const auto make = [&](const char* aspect) {
+        return ReadBytes(folder.Make("part.dv", std::string("-f lavfi -i color=white:s=720x576:r=25:d=2 -vf setsar=") +
+                                                    aspect + " -c:v dvvideo -pix_fmt yuv420p"));
+    };
+    const std::string path = folder.Write("film.dv", make("16/15") + make("64/45"));
+    for (const std::string& film : {path, folder.Make("film.mkv", "-i '" + path + "' -c copy")})
+        for (const REFERENCE_TIME position : {0, 30'000'000})
+        {
+            FramePtr last;
+            const auto keep = [&](FramePtr picture, AVRational) {
+                last = std::move(picture);
+                return S_OK;
+            };
+            ASSERT_EQ(DecodePictures(film, keep, position), S_OK);
+            ASSERT_TRUE(last);
+            EXPECT_LT(last->data[0][20 * last->linesize[0] + 360], 30) << film << " " << position;
+            EXPECT_GT(last->data[0][288 * last->linesize[0] + 360], 200) << film << " " << position;
+        }
 }
 
 // What comes before the first keyframe lacks others, and would be grey. Without any keyframe it is all that there is.
