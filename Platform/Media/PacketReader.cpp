@@ -290,7 +290,7 @@ bool PacketReader::IsStray(const AVPacket& packet) const
     if (!IsSteady(packet.stream_index) || index >= m_streams.size() || m_streams[index].last == NoMediaTime)
         return true;
     const Stream& stream = m_streams[index];
-    const REFERENCE_TIME told = GetTime(packet), due = stream.last + stream.length;
+    const REFERENCE_TIME told = GetTime(packet), due = stream.GetDue();
     return told != NoMediaTime && due < m_latest - Second && std::abs(told + stream.leap - due) > Second / 2;
 }
 
@@ -298,12 +298,15 @@ bool PacketReader::IsStray(const AVPacket& packet) const
 const PacketReader::Stream* PacketReader::FindClock(REFERENCE_TIME told) const
 {
     const Stream* clock = nullptr;
+    REFERENCE_TIME latest = NoMediaTime; // behind a seek m_latest may lie further on
+    for (size_t i = 0; i < m_streams.size(); ++i)
+        latest = IsSteady(static_cast<int>(i)) ? std::max(latest, m_streams[i].last) : latest;
     const auto getDistance = [told](const Stream& stream) { return std::abs(told + stream.leap - stream.last); };
     for (size_t i = 0; i < m_streams.size(); ++i)
     {
         const Stream& stream = m_streams[i];
         const AVStream& description = *m_input->streams[i];
-        if (stream.last != NoMediaTime && stream.last >= m_latest - LongGap && IsSteady(static_cast<int>(i)) &&
+        if (stream.last != NoMediaTime && stream.last >= latest - LongGap && IsSteady(static_cast<int>(i)) &&
             description.discard != TellsTime && (!clock || getDistance(stream) < getDistance(*clock)))
             clock = &stream;
     }
@@ -332,6 +335,10 @@ bool PacketReader::BringPart()
         const Stream& stream = m_streams[static_cast<size_t>(next.stream_index)];
         if (GoesOn(time + stream.leap - stream.last))
             continue;
+        const auto own = static_cast<size_t>(packet.stream_index);
+        if (own < m_streams.size() && IsSteady(packet.stream_index) &&
+            stream.GetDue() + told - time + Second / 2 < m_streams[own].GetDue())
+            return false; // it would step back then: it outlasted the others, and the part begins with it
         std::stable_partition(m_ahead.begin(), m_ahead.begin() + static_cast<std::ptrdiff_t>(i) + 1,
                               [this](const PacketPtr& ahead) { return !IsStray(*ahead); });
         return true;
@@ -343,12 +350,14 @@ bool PacketReader::BringPart()
 void PacketReader::JoinPart(Stream& stream, REFERENCE_TIME told, bool isSteady)
 {
     const Stream* const clock = FindClock(told);
-    stream.leap = clock ? clock->leap : stream.leap;
+    if (!clock)
+        return;
+    stream.leap = clock->leap;
     if (isSteady)
         return;
     // Nothing else shows that a subtitle's time is damaged, and no file takes one that goes back.
     REFERENCE_TIME time = told + stream.leap;
-    if (clock && std::abs(time - clock->last) > LongRecordedGap)
+    if (std::abs(time - clock->last) > LongRecordedGap)
         time = clock->last;
     stream.end = std::max(stream.end, time);
     stream.leap = stream.end - told;
@@ -448,8 +457,7 @@ void PacketReader::FindPart(Stream& stream, REFERENCE_TIME told, REFERENCE_TIME 
 void PacketReader::FindLeap(const AVPacket& packet, Stream& stream, REFERENCE_TIME told)
 {
     const REFERENCE_TIME longStepBack = m_isCountedAnew ? Second / 2 : LongStepBack;
-    const REFERENCE_TIME due =
-        stream.last == NoMediaTime ? std::min(told + stream.leap, m_position) : stream.last + stream.length;
+    const REFERENCE_TIME due = stream.last == NoMediaTime ? std::min(told + stream.leap, m_position) : stream.GetDue();
     // Another programme may have a clock of its own: it only tells how time goes on.
     if (m_input->streams[packet.stream_index]->discard == TellsTime && std::abs(told + stream.leap - due) > Second)
         stream.leap = due - told;

@@ -45,6 +45,7 @@ private:
         REFERENCE_TIME end = 0;                        // as that packet tells it
         REFERENCE_TIME leap = 0;                       // what the times of the present part lack
         REFERENCE_TIME leapBefore = 0;                 // and those of the part before it
+        REFERENCE_TIME GetDue() const { return last + length; }
     };
     HRESULT ReadFile(AVPacket* packet);
     HRESULT ReadNext(PacketPtr* packet, REFERENCE_TIME* place);
