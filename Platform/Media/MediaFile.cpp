@@ -54,6 +54,12 @@ REFERENCE_TIME GetLongestPreroll(const Input& input)
     return longest;
 }
 
+// Of television or a disc; several may have been put together.
+bool IsRecording(const Input& input)
+{
+    return av_match_name(input->iformat->name, "mpeg,mpegts");
+}
+
 // Songs that were put one behind the other count anew, each from pages that are marked as its first.
 bool HasSeveralSongs(IByteReader* ogg)
 {
@@ -190,8 +196,12 @@ HRESULT MediaFile::Read(unsigned* stream, MediaUnit* unit)
     }
     for (PacketPtr packet;;)
     {
-        const HRESULT hr = m_packets.Read(&packet);
-        if (hr != S_OK)
+        if (!m_held.empty())
+        {
+            packet = std::move(m_held.front());
+            m_held.pop_front();
+        }
+        else if (const HRESULT hr = m_packets.Read(&packet); hr != S_OK)
             return hr;
         m_isAtStart = false;
         const auto index = static_cast<unsigned>(packet->stream_index);
@@ -248,6 +258,7 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
     m_packets.SkipUnread();
     m_skipTo = 0;
     m_texts.clear();
+    m_held.clear();
     m_partTimes.clear();
     m_isPart = position > 0;
     m_hasPicture = false;
@@ -276,6 +287,8 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
     }
     m_packets.Restart(0);
     m_skipTo = isGuess ? std::max<REFERENCE_TIME>(0, position - SeekMargin) : 0;
+    if (position > 0 && IsRecording(m_input))
+        PassOver(position - SeekMargin - GetLongestPreroll(m_input));
     return S_OK;
 }
 
@@ -331,28 +344,73 @@ bool MediaFile::IsOnScreen(Text& text, REFERENCE_TIME position)
     return true;
 }
 
-// Recordings that were put together count anew in each part, so a search by time ends in any of them. Looks at places
-// all over the file for a time that steps back.
+// Recordings that were put together count anew in each part, so a search by time ends in any of them.
 bool MediaFile::CountsOn()
+{
+    if (av_match_name(m_input->iformat->name, "ogg"))
+        return !HasSeveralSongs(m_reader);
+    if (!IsRecording(m_input))
+        return true;
+    if (const std::optional<bool> known = m_file->countsOn)
+        return *known;
+    const bool countsOn = !HasPartInFront() && !HasPartBehind();
+    m_packets.SkipUnread();
+    if (SUCCEEDED(m_input.GetReadFailure()))
+        m_file->countsOn = countsOn;
+    return countsOn;
+}
+
+// Looks at places all over the file for a time that steps back or leaps. Where it leaps, a stretch lasts longer than
+// its bytes tell, however few they are: so the one that does most is halved again and again.
+bool MediaFile::HasPartBehind()
 {
     constexpr int Places = 32;
     constexpr REFERENCE_TIME LongStepBack = 10'000'000; // the streams of one part lie closer together
-    if (av_match_name(m_input->iformat->name, "ogg"))
-        return !HasSeveralSongs(m_reader);
-    if (!av_match_name(m_input->iformat->name, "mpeg,mpegts"))
-        return true;
-    if (HasPartInFront())
-        return false;
-    const int64_t size = avio_size(m_input->pb);
-    REFERENCE_TIME latest = NoMediaTime;
+    constexpr double LongLeap = 1e8;
+    constexpr int64_t FewBytes = 1 << 16; // even a still picture with sound takes more for that time
+    const auto getProgramme = [&](unsigned i) { return av_find_program_from_stream(m_input.Context(), nullptr, i); };
+    const auto all = std::views::iota(0U, m_input->nb_streams);
+    const auto read = std::ranges::find_if(all, m_isRead);
+    for (const unsigned i : all) // where one pauses, others tell it; another programme may have a clock of its own
+        m_input->streams[i]->discard =
+            read != all.end() && getProgramme(i) == getProgramme(*read) ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
+    const int64_t size = avio_size(m_input->pb), distance = size / Places;
+    std::map<int64_t, REFERENCE_TIME> times; // as the file counts, by the byte
     for (int place = 0; place < Places; ++place)
     {
-        const REFERENCE_TIME time = ReadTimeAt(size / Places * place);
-        if (time != NoMediaTime && time + LongStepBack < latest)
-            return false;
-        latest = std::max(latest, time);
+        const int64_t byte = place < Places - 1 ? distance * place : size - distance / 8;
+        if (const REFERENCE_TIME time = ReadTimeAt(byte); time != NoMediaTime)
+            times.emplace(byte, time);
     }
-    return true;
+    for (int left = IsLocal(m_reader) ? 64 : 12; left > 0 && times.size() > 1; --left)
+    {
+        const auto [begin, first] = *times.begin();
+        const auto [end, last] = *times.rbegin();
+        const double pace = static_cast<double>(last - first) / static_cast<double>(end - begin);
+        double longest = LongLeap;
+        int64_t length = 0, middle = 0;
+        for (auto to = times.begin(), from = to++; to != times.end(); from = to++)
+        {
+            const int64_t bytes = to->first - from->first;
+            const REFERENCE_TIME lasts = to->second - from->second;
+            if (lasts < -LongStepBack)
+                return true;
+            const double excess = static_cast<double>(lasts) - pace * static_cast<double>(bytes);
+            if (excess > longest)
+            {
+                longest = excess;
+                length = bytes;
+                middle = from->first + bytes / 2;
+            }
+        }
+        if (length <= FewBytes)
+            return length > 0;
+        const REFERENCE_TIME time = ReadTimeAt(middle);
+        if (time == NoMediaTime)
+            return false;
+        times.emplace(middle, time);
+    }
+    return false;
 }
 
 // Many films have a logo or an empty second in front, too short for that.
@@ -360,8 +418,6 @@ bool MediaFile::HasPartInFront()
 {
     constexpr int64_t Beginning = 16 << 20;
     constexpr REFERENCE_TIME LongStepBack = 5'000'000, LongGap = 100'000'000;
-    if (const std::optional<bool> known = m_file->hasPartInFront)
-        return *known;
     if (!IsLocal(m_reader) || av_seek_frame(m_input.Context(), -1, 0, AVSEEK_FLAG_BYTE) < 0)
         return false;
     for (AVStream* const stream : std::span(m_input->streams, m_input->nb_streams)) // where one pauses, others tell it
@@ -385,9 +441,6 @@ bool MediaFile::HasPartInFront()
         last = time;
         end = std::max(end, time);
     }
-    m_packets.SkipUnread();
-    if (SUCCEEDED(m_input.GetReadFailure()))
-        m_file->hasPartInFront = jumps;
     return jumps;
 }
 
@@ -519,6 +572,34 @@ static bool StandsAlone(const AVCodecParameters& parameters, const AVPacket& pic
     av_parser_parse2(parser.get(), codec.get(), &data, &size, picture.data, picture.size, picture.pts, picture.dts, 0);
     return parser->key_frame == 1 || parser->pict_type == AV_PICTURE_TYPE_I ||
            parser->pict_type == AV_PICTURE_TYPE_NONE;
+}
+
+// Reads up to a position, and holds what is needed to decode from there on: that is much faster than to decode it all.
+void MediaFile::PassOver(REFERENCE_TIME position)
+{
+    constexpr size_t MostBytes = 64 << 20; // where no picture stands alone, or many subtitles come
+    const auto isDecoded = [&](const PacketPtr& packet) {
+        return !IsEmpty(*packet) &&
+               m_input->streams[packet->stream_index]->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE;
+    };
+    const unsigned pictures = FindPictures();
+    m_isAtStart = false;
+    size_t bytes = 0;
+    bool isThere = pictures == m_input->nb_streams;
+    for (PacketPtr packet; !isThere && bytes < MostBytes && m_packets.Read(&packet) == S_OK;)
+    {
+        const AVStream& stream = *m_input->streams[packet->stream_index];
+        const REFERENCE_TIME time = ToMediaTime(packet->pts, stream.time_base);
+        isThere = isDecoded(packet) && time > position;
+        if (!isThere && time != NoMediaTime && stream.index == static_cast<int>(pictures) &&
+            packet->flags & AV_PKT_FLAG_KEY && StandsAlone(*stream.codecpar, *packet))
+            std::erase_if(m_held, [&](const PacketPtr& held) {
+                bytes -= isDecoded(held) ? CountBytes(*held) : 0;
+                return isDecoded(held);
+            });
+        bytes += CountBytes(*packet);
+        m_held.push_back(std::move(packet));
+    }
 }
 
 // Reads on to see whether the pictures at a time can be decoded from here: a keyframe is shown later than it is

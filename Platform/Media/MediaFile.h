@@ -50,10 +50,12 @@ private:
     HRESULT OpenInput(); // at its beginning
     void Begin();
     MediaUnit MakeUnit(PacketPtr packet);
+    void PassOver(REFERENCE_TIME position);
     void FindTexts(REFERENCE_TIME position);
     bool IsOnScreen(Text& text, REFERENCE_TIME position);
     bool CountsOn();
     bool HasPartInFront();
+    bool HasPartBehind();
     REFERENCE_TIME ReadTimeAt(int64_t byte);
     bool SeekToBlock(REFERENCE_TIME position);
     void FindSoundPlaces(int64_t target);
@@ -78,6 +80,7 @@ private:
     bool m_hasPicture = false;          // this run
     REFERENCE_TIME m_skipTo = 0;        // packets that end before this time aren't needed
     std::vector<Text> m_texts;          // found before the place of this run
+    std::deque<PacketPtr> m_held;       // read on the way to that place
     std::map<int, int64_t> m_partTimes; // by the stream: when the subtitle shows whose parts come
 };
 } // namespace Media

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <string>
 
-inline constexpr uint8_t PicturePacks = 0xE0, SoundPacks = 0xBD;
+inline constexpr uint8_t PicturePacks = 0xE0, SoundPacks = 0xBD, SubtitlePacks = 0xBD;
 
 // Turns one of the 33 bits around, in the first stamp of a stream's pictures or sound that stands behind a place.
 inline void TurnTimeBit(std::string& packs, size_t behind, uint8_t stream, int bit)

@@ -45,6 +45,33 @@ struct WholeFile : MediaFile
 {
     WholeFile() : MediaFile([](unsigned) { return true; }) {}
 };
+
+// A file that is interrupted after some reads, or has a sector that can't be read.
+struct FaultyReader : CComObjectRootEx<CComMultiThreadModel>, IByteReader
+{
+    BEGIN_COM_MAP(FaultyReader)
+    COM_INTERFACE_ENTRY(IByteReader)
+    END_COM_MAP()
+    HRESULT ReadAt(LONGLONG position, void* buffer, ULONG size, ULONG* read) override
+    {
+        if (reads++ >= most)
+            return E_ABORT;
+        const bool isDamaged = position <= damage && position + size > damage;
+        failures += isDamaged;
+        return isDamaged ? E_FAIL : file->ReadAt(position, buffer, size, read);
+    }
+    HRESULT GetLength(LONGLONG* length) override { return file->GetLength(length); }
+    HRESULT SetInterrupted(BOOL) override { return S_OK; }
+    HRESULT GetIdentity(FileIdentity* identity) override { return file->GetIdentity(identity); }
+
+    CComPtr<IByteReader> file;
+    int reads = 0, most = INT_MAX, failures = 0;
+    LONGLONG damage = -1;
+};
+
+constexpr char LateSound[] =
+    "-f lavfi -i color=s=176x144:r=25:d=16,noise=alls=100:allf=t -f lavfi -i sine=d=16 -itsoffset 8 "
+    "-f lavfi -i sine=d=3 -map 0 -map 1 -map 2 -c:v mpeg2video -q:v 2 -c:a mp2";
 } // namespace
 
 // The first one is left open for the second, and the third one opens the file when it reads.
@@ -240,30 +267,12 @@ TEST_F(MediaFiles, AnInterruptedOneReadsOnAfterASeek)
 // Whoever opens it next would get what is known of it.
 TEST_F(MediaFiles, AnInterruptedOpeningLosesNoTrackThatBeginsLate)
 {
-    struct Reader : CComObjectRootEx<CComMultiThreadModel>, IByteReader
-    {
-        BEGIN_COM_MAP(Reader)
-        COM_INTERFACE_ENTRY(IByteReader)
-        END_COM_MAP()
-        HRESULT ReadAt(LONGLONG position, void* buffer, ULONG size, ULONG* read) override
-        {
-            return reads++ < most ? file->ReadAt(position, buffer, size, read) : E_ABORT;
-        }
-        HRESULT GetLength(LONGLONG* length) override { return file->GetLength(length); }
-        HRESULT SetInterrupted(BOOL) override { return S_OK; }
-        HRESULT GetIdentity(FileIdentity* identity) override { return file->GetIdentity(identity); }
-
-        CComPtr<IByteReader> file;
-        int reads = 0, most = INT_MAX;
-    };
-    const std::string path = folder.Make(
-        "late.mpg", "-f lavfi -i color=s=176x144:r=25:d=16,noise=alls=100:allf=t -f lavfi -i sine=d=16 -itsoffset 8 "
-                    "-f lavfi -i sine=d=3 -map 0 -map 1 -map 2 -c:v mpeg2video -q:v 2 -c:a mp2");
+    const std::string path = folder.Make("late.mpg", LateSound);
     int needed = INT_MAX, aborted = 0;
     for (int most = INT_MAX; most > 0; most = std::min(most, needed) - std::max(1, needed / 20))
     {
-        CComPtr<Reader> reader;
-        ASSERT_EQ(CComUtils::CreateComObject<Reader>(&reader), S_OK);
+        CComPtr<FaultyReader> reader;
+        ASSERT_EQ(CComUtils::CreateComObject<FaultyReader>(&reader), S_OK);
         reader->file = Read(path);
         reader->most = most;
         WholeFile film;
@@ -274,6 +283,20 @@ TEST_F(MediaFiles, AnInterruptedOpeningLosesNoTrackThatBeginsLate)
         aborted += hr == E_ABORT;
     }
     EXPECT_GT(aborted, 5);
+}
+
+// Disks try for seconds each time.
+TEST_F(MediaFiles, ASectorThatCantBeReadIsTriedOnceForTracksThatBeginLate)
+{
+    const std::string path = folder.Make("late.mpg", LateSound);
+    CComPtr<FaultyReader> reader;
+    ASSERT_EQ(CComUtils::CreateComObject<FaultyReader>(&reader), S_OK);
+    reader->file = Read(path);
+    reader->damage = static_cast<LONGLONG>(std::filesystem::file_size(path)) * 15 / 16;
+    WholeFile film;
+    ASSERT_EQ(film.Open(reader), S_OK);
+    EXPECT_EQ(film.GetFacts().streams.size(), 3U);
+    EXPECT_LE(reader->failures, 1);
 }
 
 TEST_F(MediaFiles, ARecordingKeepsItsCourseWhereATimeHasAWrongBit)
@@ -299,19 +322,62 @@ TEST_F(MediaFiles, ARecordingKeepsItsCourseWhereATimeHasAWrongBit)
             }
 }
 
-TEST_F(MediaFiles, SoundThatPausedFollowsThePicturesToTheNextPart)
+// Sound that paused before, or that outlasted them and begins late again.
+TEST_F(MediaFiles, SoundFollowsThePicturesToTheNextPart)
 {
-    const std::string picture = "-f lavfi -i testsrc=s=64x48:r=25:d=", sound = " -f lavfi -i sine=d=1 -c:v mpeg2video ";
-    const std::string first = ReadBytes(folder.Make("first.ts", picture + "14" + sound));
-    folder.Write(L"parts.ts",
-                 first + ReadBytes(folder.Make("second.ts", picture + "1" + sound + "-output_ts_offset 900")));
-    WholeFile file;
-    ASSERT_EQ(file.Open(Read(folder.Path("parts.ts"))), S_OK);
-    REFERENCE_TIME ends[2]{};
-    for (const auto& [stream, start, end, bytes] : ReadThrough(file))
-        ends[stream] = end;
-    EXPECT_NEAR(static_cast<double>(ends[0]), 150'000'000, 2'000'000);
-    EXPECT_NEAR(static_cast<double>(ends[1]), 150'000'000, 2'000'000);
+    const auto make = [&](const std::string& pictures, const std::string& sound, const std::string& more = "") {
+        return ReadBytes(folder.Make("part.ts", "-f lavfi -i testsrc=s=64x48:r=25:d=" + pictures + " " + sound +
+                                                    " -c:v mpeg2video " + more));
+    };
+    const std::string second = "-f lavfi -i sine=d=1", later = "-itsoffset 3 -f lavfi -i sine=d=3";
+    for (const auto& [parts, end] :
+         {std::pair(make("14", second) + make("1", second, "-output_ts_offset 900"), 150'000'000),
+          {make("4", "-f lavfi -i sine=d=6.2") + make("6", later), 100'000'000}})
+    {
+        WholeFile file;
+        ASSERT_EQ(file.Open(Read(folder.Write("parts.ts", parts))), S_OK);
+        REFERENCE_TIME ends[2]{};
+        for (const auto& [stream, start, stop, bytes] : ReadThrough(file))
+            ends[stream] = stop;
+        EXPECT_NEAR(static_cast<double>(ends[0]), end, 2'000'000);
+        EXPECT_NEAR(static_cast<double>(ends[1]), end, 2'000'000);
+    }
+}
+
+// Of a part that counts from a later time, too far behind the beginning to be met there: null packets make it large.
+TEST_F(MediaFiles, ASeekBehindAJointEndsAtTheKeyframeThatPlayingOnWouldMeet)
+{
+    const auto make = [&](const std::string& more) {
+        return ReadBytes(folder.Make("part.ts", "-f lavfi -i testsrc=s=64x48:r=25:d=6 -f lavfi -i sine=d=6 "
+                                                "-c:v mpeg2video -g 10 -muxrate 30M " +
+                                                    more));
+    };
+    const std::string path = folder.Write("parts.ts", make("") + make("-output_ts_offset 46"));
+    ASSERT_GT(std::filesystem::file_size(path), 40U << 20);
+    WholeFile whole, part;
+    ASSERT_EQ(whole.Open(Read(path)), S_OK);
+    ASSERT_EQ(part.Open(Read(path)), S_OK);
+    ASSERT_EQ(part.Seek(90'000'000), S_OK);
+    const std::vector<Unit> all = ReadThrough(whole), found = ReadThrough(part);
+    ASSERT_LT(found.size(), all.size() / 2);
+    EXPECT_TRUE(std::equal(found.rbegin(), found.rend(), all.rbegin()));
+    EXPECT_LE(std::get<1>(found.front()), 90'000'000);
+    EXPECT_GE(std::get<1>(found.front()), 80'000'000);
+}
+
+// It is no leap of the clock, for the pictures go on.
+TEST_F(MediaFiles, ASeekInSoundAloneKeepsItsPause)
+{
+    const std::string path =
+        folder.Make("pause.ts", "-f lavfi -i testsrc=s=64x48:r=25:d=30 -f lavfi -i sine=d=30 -c:v mpeg2video "
+                                "-muxrate 8M -bsf:a \"noise=drop='between(pts*tb,6,22)'\"");
+    MediaFile file([](unsigned stream) { return stream == 1; });
+    ASSERT_EQ(file.Open(Read(path)), S_OK);
+    ASSERT_EQ(file.Seek(270'000'000), S_OK);
+    unsigned stream = 0;
+    MediaUnit unit;
+    ASSERT_EQ(file.Read(&stream, &unit), S_OK);
+    EXPECT_NEAR(static_cast<double>(unit.Start()), 270'000'000, 10'000'000);
 }
 
 // An empty second, which counts from a later time, and a film twice. Also from a place behind the first joint.
@@ -339,6 +405,23 @@ TEST_F(MediaFiles, TracksFollowThePartInWhichTheyLie)
         }
         EXPECT_EQ(found, shown);
     }
+}
+
+TEST_F(MediaFiles, ASeekFindsTheSubtitlesBehindOneWithADamagedTime)
+{
+    std::string film = ReadBytes(folder.Make(
+        "film.vob",
+        "-f lavfi -i testsrc=s=64x48:d=9 -f lavfi -i sine=d=9 -i '" + MakeBoxSubtitles(folder) +
+            "' -map 0 -map 1 -map 2 -c:v mpeg2video -c:a mp2 -c:s copy -bsf:s 'setts=ts=TS+gt(N\\,0)*450000'"));
+    TurnTimeBit(film, 0, SubtitlePacks, 22); // 46 s later
+    WholeFile file;
+    ASSERT_EQ(file.Open(Read(folder.Write("film.vob", film))), S_OK);
+    ASSERT_EQ(file.Seek(70'000'000), S_OK);
+    std::vector<REFERENCE_TIME> starts;
+    for (const auto& [stream, start, end, bytes] : ReadThrough(file))
+        if (file.GetFile().streams[stream].parameters->codec_type == AVMEDIA_TYPE_SUBTITLE)
+            starts.push_back(start / 1'000'000);
+    EXPECT_EQ(starts, std::vector<REFERENCE_TIME>{78});
 }
 
 TEST_F(MediaFiles, NoPictureOfADamagedOneStandsForDays)
