@@ -575,28 +575,33 @@ static bool StandsAlone(const AVCodecParameters& parameters, const AVPacket& pic
 }
 
 // Reads up to a position, and holds what is needed to decode from there on: that is much faster than to decode it all.
+// Some broadcasts refresh their pictures bit by bit, so the group before the latest keyframe stays, too.
 void MediaFile::PassOver(REFERENCE_TIME position)
 {
     constexpr size_t MostBytes = 64 << 20; // where no picture stands alone, or many subtitles come
-    const auto isDecoded = [&](const PacketPtr& packet) {
-        return !IsEmpty(*packet) &&
-               m_input->streams[packet->stream_index]->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE;
-    };
     const unsigned pictures = FindPictures();
     m_isAtStart = false;
     size_t bytes = 0;
+    std::ptrdiff_t group = 0; // where it begins
     bool isThere = pictures == m_input->nb_streams;
     for (PacketPtr packet; !isThere && bytes < MostBytes && m_packets.Read(&packet) == S_OK;)
     {
+        const auto isDecoded = [&](const PacketPtr& held) {
+            return !IsEmpty(*held) &&
+                   m_input->streams[held->stream_index]->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE;
+        };
         const AVStream& stream = *m_input->streams[packet->stream_index];
         const REFERENCE_TIME time = ToMediaTime(packet->pts, stream.time_base);
         isThere = isDecoded(packet) && time > position;
         if (!isThere && time != NoMediaTime && stream.index == static_cast<int>(pictures) &&
             packet->flags & AV_PKT_FLAG_KEY && StandsAlone(*stream.codecpar, *packet))
-            std::erase_if(m_held, [&](const PacketPtr& held) {
-                bytes -= isDecoded(held) ? CountBytes(*held) : 0;
-                return isDecoded(held);
-            });
+        {
+            const auto end = m_held.begin() + group;
+            m_held.erase(std::remove_if(m_held.begin(), end, isDecoded), end);
+            group = std::ssize(m_held);
+            bytes = std::accumulate(m_held.begin(), m_held.end(), size_t{0},
+                                    [](size_t sum, const PacketPtr& held) { return sum + CountBytes(*held); });
+        }
         bytes += CountBytes(*packet);
         m_held.push_back(std::move(packet));
     }

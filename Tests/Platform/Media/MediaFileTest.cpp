@@ -362,7 +362,7 @@ TEST_F(MediaFiles, ASeekBehindAJointEndsAtTheKeyframeThatPlayingOnWouldMeet)
     ASSERT_LT(found.size(), all.size() / 2);
     EXPECT_TRUE(std::equal(found.rbegin(), found.rend(), all.rbegin()));
     EXPECT_LE(std::get<1>(found.front()), 90'000'000);
-    EXPECT_GE(std::get<1>(found.front()), 80'000'000);
+    EXPECT_GE(std::get<1>(found.front()), 70'000'000);
 }
 
 // It is no leap of the clock, for the pictures go on.
