@@ -24,8 +24,8 @@ public:
     const std::vector<MediaStream> streams; // by their index in the file; empty where the facts leave one out
     const REFERENCE_TIME start;             // of the earliest picture or sound, as the file counts
     const size_t bytes;                     // in memory: the file's tables and covers
-    // Of a recording: whether it is a single one, with one clock; none: nobody has looked.
-    std::atomic<std::optional<bool>> countsOn;
+    // Of a recording: whether another one lies in front of it; none: nobody has looked.
+    std::atomic<std::optional<bool>> hasPartInFront;
 
     // A file that was opened, and of which nothing was read. Whoever takes it has it alone; closed: there is none.
     Input TakeUnread(IByteReader* reader);

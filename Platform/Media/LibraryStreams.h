@@ -36,7 +36,7 @@ struct MediaStream : FilmPace
     CMediaType type;
     CStreamParameters parameters;
     AVRational timeBase = MediaTimeBase;
-    AVRational firstAspect{0, 1}; // of the pixels, as the file's first picture tells it; 0: unknown
+    AVRational firstAspect{0, 1}; // of the pixels, as the film's first pictures tell it; 0: unknown
 };
 MediaStream StreamFromParameters(const AVCodecParameters& parameters, AVRational timeBase,
                                  AVRational frameRate = {0, 1});

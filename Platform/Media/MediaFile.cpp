@@ -18,6 +18,8 @@ namespace
 {
 // What lies before the point asked for, so that decoders which look back start well.
 constexpr REFERENCE_TIME SeekMargin = 2000000;
+// Subtitles that show for longer aren't looked for.
+constexpr REFERENCE_TIME LongestSubtitle = 600'000'000;
 
 // Decoders of Opus drop as much after each seek as at the beginning. A packet of WMA may begin with the end of a frame,
 // which is lost without the packet before it, and what follows is told too early.
@@ -135,6 +137,8 @@ void MediaFile::Close()
     if (m_isUnread && m_file)
         m_file->KeepUnread(std::move(m_input));
     m_isUnread = false;
+    m_texts.clear();
+    m_held.clear();
     m_input.Close();
     m_file.reset();
     m_reader.Release();
@@ -296,14 +300,14 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
 // that they belong to. Keeps the texts that show at the position, and those that follow it closely.
 void MediaFile::FindTexts(REFERENCE_TIME position)
 {
-    constexpr REFERENCE_TIME LongestText = 600'000'000, Disorder = 10'000'000;
+    constexpr REFERENCE_TIME Disorder = 10'000'000;
     const auto isText = [&](unsigned i) {
         return m_isRead(i) && m_input->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_SUBTITLE;
     };
     const char* const reader = m_input->iformat->name;
     if ((!av_match_name("matroska", reader) && !av_match_name(reader, "mpeg,mpegts")) ||
         std::ranges::none_of(std::views::iota(0U, m_input->nb_streams), isText) || !CountsOn() ||
-        !SeekByTime(std::max<REFERENCE_TIME>(1, position - LongestText)))
+        !SeekByTime(std::max<REFERENCE_TIME>(1, position - LongestSubtitle)))
         return;
     for (PacketPtr packet; m_packets.Read(&packet) == S_OK;)
     {
@@ -351,20 +355,17 @@ bool MediaFile::CountsOn()
         return !HasSeveralSongs(m_reader);
     if (!IsRecording(m_input))
         return true;
-    if (const std::optional<bool> known = m_file->countsOn)
-        return *known;
     const bool countsOn = !HasPartInFront() && !HasPartBehind();
     m_packets.SkipUnread();
-    if (SUCCEEDED(m_input.GetReadFailure()))
-        m_file->countsOn = countsOn;
     return countsOn;
 }
 
-// Looks at places all over the file for a time that steps back or leaps. Where it leaps, a stretch lasts longer than
-// its bytes tell, however few they are: so the one that does most is halved again and again.
+// Looks at places all over the file for a time that steps back. Between two of them it may step back or leap unseen,
+// but then that stretch lasts shorter or longer than those beside it, however few bytes are left: so the one that
+// differs most is halved again and again.
 bool MediaFile::HasPartBehind()
 {
-    constexpr int Places = 32;
+    constexpr int Places = 32, MostHalvings = 64;
     constexpr REFERENCE_TIME LongStepBack = 10'000'000; // the streams of one part lie closer together
     constexpr double LongLeap = 1e8;
     constexpr int64_t FewBytes = 1 << 16; // even a still picture with sound takes more for that time
@@ -374,41 +375,54 @@ bool MediaFile::HasPartBehind()
     for (const unsigned i : all) // where one pauses, others tell it; another programme may have a clock of its own
         m_input->streams[i]->discard =
             read != all.end() && getProgramme(i) == getProgramme(*read) ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
+
+    struct Place
+    {
+        int64_t byte;
+        REFERENCE_TIME time; // as the file counts
+    };
+    std::vector<Place> places;
+    const auto look = [&](size_t index, int64_t byte) {
+        const REFERENCE_TIME time = ReadTimeAt(byte);
+        if (time != NoMediaTime)
+            places.insert(places.begin() + static_cast<std::ptrdiff_t>(index), {byte, time});
+        return time != NoMediaTime;
+    };
     const int64_t size = avio_size(m_input->pb), distance = size / Places;
-    std::map<int64_t, REFERENCE_TIME> times; // as the file counts, by the byte
-    for (int place = 0; place < Places; ++place)
+    for (int i = 0; i < Places; ++i)
+        look(places.size(), i < Places - 1 ? distance * i : size - distance / 8);
+    const auto getPace = [&](size_t end) { // of the stretch that ends there
+        return static_cast<double>(places[end].time - places[end - 1].time) /
+               static_cast<double>(places[end].byte - places[end - 1].byte);
+    };
+    for (int left = MostHalvings; left > 0 && places.size() > 2; --left)
     {
-        const int64_t byte = place < Places - 1 ? distance * place : size - distance / 8;
-        if (const REFERENCE_TIME time = ReadTimeAt(byte); time != NoMediaTime)
-            times.emplace(byte, time);
-    }
-    for (int left = IsLocal(m_reader) ? 64 : 12; left > 0 && times.size() > 1; --left)
-    {
-        const auto [begin, first] = *times.begin();
-        const auto [end, last] = *times.rbegin();
-        const double pace = static_cast<double>(last - first) / static_cast<double>(end - begin);
-        double longest = LongLeap;
-        int64_t length = 0, middle = 0;
-        for (auto to = times.begin(), from = to++; to != times.end(); from = to++)
+        // Elsewhere than in local files each place costs a request, so only what lasts as long as a whole stretch
+        // counts.
+        const double mean = static_cast<double>(places.back().time - places.front().time) / Places;
+        double most = IsLocal(m_reader) ? LongLeap : std::max(LongLeap, mean);
+        size_t found = 0;
+        for (size_t end = 1; end < places.size(); ++end)
         {
-            const int64_t bytes = to->first - from->first;
-            const REFERENCE_TIME lasts = to->second - from->second;
-            if (lasts < -LongStepBack)
+            if (places[end].time + LongStepBack < places[end - 1].time)
                 return true;
-            const double excess = static_cast<double>(lasts) - pace * static_cast<double>(bytes);
-            if (excess > longest)
+            const double beside =
+                std::min(getPace(end > 1 ? end - 1 : 2), getPace(end + 1 < places.size() ? end + 1 : end - 1));
+            const double difference =
+                std::abs(getPace(end) - beside) * static_cast<double>(places[end].byte - places[end - 1].byte);
+            if (difference > most)
             {
-                longest = excess;
-                length = bytes;
-                middle = from->first + bytes / 2;
+                most = difference;
+                found = end;
             }
         }
-        if (length <= FewBytes)
-            return length > 0;
-        const REFERENCE_TIME time = ReadTimeAt(middle);
-        if (time == NoMediaTime)
+        if (!found)
             return false;
-        times.emplace(middle, time);
+        const int64_t begin = places[found - 1].byte, bytes = places[found].byte - begin;
+        if (bytes <= FewBytes)
+            return true;
+        if (!look(found, begin + bytes / 2))
+            return false;
     }
     return false;
 }
@@ -418,6 +432,8 @@ bool MediaFile::HasPartInFront()
 {
     constexpr int64_t Beginning = 16 << 20;
     constexpr REFERENCE_TIME LongStepBack = 5'000'000, LongGap = 100'000'000;
+    if (const std::optional<bool> known = m_file->hasPartInFront)
+        return *known;
     if (!IsLocal(m_reader) || av_seek_frame(m_input.Context(), -1, 0, AVSEEK_FLAG_BYTE) < 0)
         return false;
     for (AVStream* const stream : std::span(m_input->streams, m_input->nb_streams)) // where one pauses, others tell it
@@ -441,6 +457,9 @@ bool MediaFile::HasPartInFront()
         last = time;
         end = std::max(end, time);
     }
+    m_packets.SkipUnread();
+    if (SUCCEEDED(m_input.GetReadFailure()))
+        m_file->hasPartInFront = jumps;
     return jumps;
 }
 
@@ -578,26 +597,27 @@ static bool StandsAlone(const AVCodecParameters& parameters, const AVPacket& pic
 // Some broadcasts refresh their pictures bit by bit, so the group before the latest keyframe stays, too.
 void MediaFile::PassOver(REFERENCE_TIME position)
 {
-    constexpr size_t MostBytes = 64 << 20; // where no picture stands alone, or many subtitles come
+    constexpr size_t MostBytes = 64 << 20; // where no picture stands alone
     const unsigned pictures = FindPictures();
-    m_isAtStart = false;
     size_t bytes = 0;
     std::ptrdiff_t group = 0; // where it begins
     bool isThere = pictures == m_input->nb_streams;
     for (PacketPtr packet; !isThere && bytes < MostBytes && m_packets.Read(&packet) == S_OK;)
     {
-        const auto isDecoded = [&](const PacketPtr& held) {
-            return !IsEmpty(*held) &&
-                   m_input->streams[held->stream_index]->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE;
-        };
+        m_isAtStart = false;
         const AVStream& stream = *m_input->streams[packet->stream_index];
         const REFERENCE_TIME time = ToMediaTime(packet->pts, stream.time_base);
-        isThere = isDecoded(packet) && time > position;
+        const auto isUnneeded = [&](const PacketPtr& held) {
+            const AVStream& source = *m_input->streams[held->stream_index];
+            return !IsEmpty(*held) && (source.codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE ||
+                                       ToMediaTime(held->pts, source.time_base) < position - LongestSubtitle);
+        };
+        isThere = time > position && !IsEmpty(*packet) && stream.codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE;
         if (!isThere && time != NoMediaTime && stream.index == static_cast<int>(pictures) &&
             packet->flags & AV_PKT_FLAG_KEY && StandsAlone(*stream.codecpar, *packet))
         {
             const auto end = m_held.begin() + group;
-            m_held.erase(std::remove_if(m_held.begin(), end, isDecoded), end);
+            m_held.erase(std::remove_if(m_held.begin(), end, isUnneeded), end);
             group = std::ssize(m_held);
             bytes = std::accumulate(m_held.begin(), m_held.end(), size_t{0},
                                     [](size_t sum, const PacketPtr& held) { return sum + CountBytes(*held); });

@@ -306,7 +306,7 @@ const PacketReader::Stream* PacketReader::FindClock(REFERENCE_TIME told) const
     {
         const Stream& stream = m_streams[i];
         const AVStream& description = *m_input->streams[i];
-        if (stream.last != NoMediaTime && stream.last >= latest - LongGap && IsSteady(static_cast<int>(i)) &&
+        if (IsSteady(static_cast<int>(i)) && stream.last != NoMediaTime && stream.last >= latest - LongGap &&
             description.discard != TellsTime && (!clock || getDistance(stream) < getDistance(*clock)))
             clock = &stream;
     }

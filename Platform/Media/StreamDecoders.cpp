@@ -294,7 +294,7 @@ HRESULT PictureDecoder::Show(FramePtr frame, AVRational timeBase)
     if (m_ticks.num)
         EvenTimes(*frame, std::exchange(timeBase, m_ticks));
     // The container's word on the aspect counts, until the pictures change theirs.
-    if (!m_chain && !m_firstAspect.num)
+    if (!m_chain && (!m_firstAspect.num || av_cmp_q(frame->sample_aspect_ratio, m_aspect) == 0))
         m_firstAspect = frame->sample_aspect_ratio;
     if (m_aspect.num > 0 && av_cmp_q(frame->sample_aspect_ratio, m_firstAspect) == 0)
         frame->sample_aspect_ratio = m_aspect;
@@ -307,13 +307,13 @@ HRESULT PictureDecoder::Show(FramePtr frame, AVRational timeBase)
         // Damaged files, and recordings of several parts, may begin in another size or shape than was told.
         const PictureFormat told = GetPictureFormat(GetOutput(m_stream, m_isUpright));
         int width = frame->width, height = frame->height;
-        AVRational aspect = frame->sample_aspect_ratio;
-        if (steps.rotation % 180 != 0)
+        AVRational aspect = frame->sample_aspect_ratio.num > 0 ? frame->sample_aspect_ratio : AVRational{1, 1};
+        if (steps.rotation % 180 != 0 && width != height)
         {
             std::swap(width, height);
             std::swap(aspect.num, aspect.den);
         }
-        if (width != told.width || height != told.height || (aspect.num > 0 && av_cmp_q(aspect, told.pixelAspect) != 0))
+        if (width != told.width || height != told.height || av_cmp_q(aspect, told.pixelAspect) != 0)
             steps.KeepSize(told);
         m_chain = std::make_unique<PictureChain>(steps);
     }

@@ -85,7 +85,7 @@ private:
     const bool m_isUpright;
     std::unique_ptr<PictureChain> m_chain; // there from the first picture on
     AVRational m_frameRate{0, 1};
-    AVRational m_aspect{0, 1}, m_firstAspect{0, 1}; // of the pixels: as described, as the file's first picture has it
+    AVRational m_aspect{0, 1}, m_firstAspect{0, 1}; // of the pixels: as described, as the first pictures have it
     int64_t m_next = AV_NOPTS_VALUE;                // when the next picture should come
     AVRational m_ticks{0, 1};                       // of the times given out; 0: the rate isn't known
     int64_t m_field = 0;                            // half a picture, in ticks

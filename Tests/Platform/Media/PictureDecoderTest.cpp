@@ -45,28 +45,30 @@ TEST(PictureDecoder, FailsWithoutMemoryForAPicture)
     EXPECT_EQ(hr, E_OUTOFMEMORY);
 }
 
-// The container tells the shape of the first pictures. Wider ones get bars above and below.
-TEST(PictureDecoder, ShowsAPartThatBeginsInAnotherShapeAsTheWholeDoes)
+// Wider ones than the container or the film's beginning tells get bars above and below, wherever decoding begins.
+TEST(PictureDecoder, ShowsPicturesThatChangeTheirShapeInTheirOwn)
 {
     const MediaFolder folder;
-    const auto make = [&](const char* aspect) {
-        return ReadBytes(folder.Make("part.dv", std::string("-f lavfi -i color=white:s=720x576:r=25:d=2 -vf setsar=") +
-                                                    aspect + " -c:v dvvideo -pix_fmt yuv420p"));
+    const auto make = [&](const std::string& name, const char* aspect, const char* seconds) {
+        return ReadBytes(folder.Make(name, std::string("-f lavfi -i color=white:s=720x576:r=25:d=") + seconds +
+                                               " -pix_fmt yuv420p -vf setsar=" + aspect));
     };
-    const std::string path = folder.Write("film.dv", make("16/15") + make("64/45"));
-    for (const std::string& film : {path, folder.Make("film.mkv", "-i '" + path + "' -c copy")})
-        for (const REFERENCE_TIME position : {0, 30'000'000})
-        {
-            FramePtr last;
-            const auto keep = [&](FramePtr picture, AVRational) {
-                last = std::move(picture);
-                return S_OK;
-            };
-            ASSERT_EQ(DecodePictures(film, keep, position), S_OK);
-            ASSERT_TRUE(last);
-            EXPECT_LT(last->data[0][20 * last->linesize[0] + 360], 30) << film << " " << position;
-            EXPECT_GT(last->data[0][288 * last->linesize[0] + 360], 200) << film << " " << position;
-        }
+    const std::string tape = folder.Write("film.dv", make("a.dv", "16/15", "2") + make("b.dv", "64/45", "2"));
+    const std::string copy = folder.Make("film.mkv", "-i '" + tape + "' -c copy");
+    folder.Write("short.ts", make("a.ts", "16/15", "0.2") + make("b.ts", "64/45", "2"));
+    const std::string shortPart = folder.Make("short.mkv", "-i '" + folder.Path("short.ts") + "' -c copy -aspect 4:3");
+    for (const auto& [film, position] : {std::pair(tape, 0), {tape, 30'000'000}, {copy, 30'000'000}, {shortPart, 0}})
+    {
+        FramePtr last;
+        const auto keep = [&](FramePtr picture, AVRational) {
+            last = std::move(picture);
+            return S_OK;
+        };
+        ASSERT_EQ(DecodePictures(film, keep, position), S_OK);
+        ASSERT_TRUE(last);
+        EXPECT_LT(last->data[0][20 * last->linesize[0] + 360], 30) << film << " " << position;
+        EXPECT_GT(last->data[0][288 * last->linesize[0] + 360], 200) << film << " " << position;
+    }
 }
 
 // What comes before the first keyframe lacks others, and would be grey. Without any keyframe it is all that there is.
