@@ -49,13 +49,15 @@ TEST(PictureDecoder, FailsWithoutMemoryForAPicture)
 TEST(PictureDecoder, ShowsPicturesThatChangeTheirShapeInTheirOwn)
 {
     const MediaFolder folder;
-    const auto make = [&](const std::string& name, const char* aspect, const char* seconds) {
+    const auto make = [&](const char* name, const char* aspect, const char* seconds, const char* codec) {
         return ReadBytes(folder.Make(name, std::string("-f lavfi -i color=white:s=720x576:r=25:d=") + seconds +
-                                               " -pix_fmt yuv420p -vf setsar=" + aspect));
+                                               " -pix_fmt yuv420p -vf setsar=" + aspect + " -c:v " + codec));
     };
-    const std::string tape = folder.Write("film.dv", make("a.dv", "16/15", "2") + make("b.dv", "64/45", "2"));
+    const std::string tape =
+        folder.Write("film.dv", make("a.dv", "16/15", "2", "dvvideo") + make("b.dv", "64/45", "2", "dvvideo"));
     const std::string copy = folder.Make("film.mkv", "-i '" + tape + "' -c copy");
-    folder.Write("short.ts", make("a.ts", "16/15", "0.2") + make("b.ts", "64/45", "2"));
+    constexpr char Codec[] = "libx264 -preset ultrafast"; // for whose order the library decodes some pictures first
+    folder.Write("short.ts", make("a.ts", "16/15", "0.2", Codec) + make("b.ts", "64/45", "2", Codec));
     const std::string shortPart = folder.Make("short.mkv", "-i '" + folder.Path("short.ts") + "' -c copy -aspect 4:3");
     for (const auto& [film, position] : {std::pair(tape, 0), {tape, 30'000'000}, {copy, 30'000'000}, {shortPart, 0}})
     {
