@@ -304,8 +304,7 @@ void MediaFile::FindTexts(REFERENCE_TIME position)
     const auto isText = [&](unsigned i) {
         return m_isRead(i) && m_input->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_SUBTITLE;
     };
-    const char* const reader = m_input->iformat->name;
-    if ((!av_match_name("matroska", reader) && !av_match_name(reader, "mpeg,mpegts")) ||
+    if ((!av_match_name("matroska", m_input->iformat->name) && !IsRecording(m_input)) ||
         std::ranges::none_of(std::views::iota(0U, m_input->nb_streams), isText) || !CountsOn() ||
         !SeekByTime(std::max<REFERENCE_TIME>(1, position - LongestSubtitle)))
         return;
@@ -397,8 +396,7 @@ bool MediaFile::HasPartBehind()
     };
     for (int left = MostHalvings; left > 0 && places.size() > 2; --left)
     {
-        // Elsewhere than in local files each place costs a request, so only what lasts as long as a whole stretch
-        // counts.
+        // Elsewhere than in local files each place costs a request: less than a whole stretch isn't worth it.
         const double mean = static_cast<double>(places.back().time - places.front().time) / Places;
         double most = IsLocal(m_reader) ? LongLeap : std::max(LongLeap, mean);
         size_t found = 0;
