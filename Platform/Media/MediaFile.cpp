@@ -364,7 +364,8 @@ bool MediaFile::CountsOn()
 // differs most is halved again and again.
 bool MediaFile::HasPartBehind()
 {
-    constexpr int Places = 32, MostHalvings = 64;
+    constexpr int Places = 32;
+    const bool isLocal = IsLocal(m_reader); // elsewhere each place costs a request: only long leaps are worth it
     constexpr REFERENCE_TIME LongStepBack = 10'000'000; // the streams of one part lie closer together
     constexpr double LongLeap = 1e8;
     constexpr int64_t FewBytes = 1 << 16; // even a still picture with sound takes more for that time
@@ -394,20 +395,19 @@ bool MediaFile::HasPartBehind()
         return static_cast<double>(places[end].time - places[end - 1].time) /
                static_cast<double>(places[end].byte - places[end - 1].byte);
     };
-    for (int left = MostHalvings; left > 0 && places.size() > 2; --left)
+    for (int left = isLocal ? 256 : 24; left > 0 && places.size() > 2; --left)
     {
-        // Elsewhere than in local files each place costs a request: less than a whole stretch isn't worth it.
         const double mean = static_cast<double>(places.back().time - places.front().time) / Places;
-        double most = IsLocal(m_reader) ? LongLeap : std::max(LongLeap, mean);
+        double most = isLocal ? LongLeap : std::max(LongLeap, 2 * mean);
         size_t found = 0;
         for (size_t end = 1; end < places.size(); ++end)
         {
             if (places[end].time + LongStepBack < places[end - 1].time)
                 return true;
-            const double beside =
-                std::min(getPace(end > 1 ? end - 1 : 2), getPace(end + 1 < places.size() ? end + 1 : end - 1));
-            const double difference =
-                std::abs(getPace(end) - beside) * static_cast<double>(places[end].byte - places[end - 1].byte);
+            const double before = getPace(end > 1 ? end - 1 : 2);
+            const double behind = getPace(end + 1 < places.size() ? end + 1 : end - 1);
+            const double difference = std::max(std::abs(getPace(end) - before), std::abs(getPace(end) - behind)) *
+                                      static_cast<double>(places[end].byte - places[end - 1].byte);
             if (difference > most)
             {
                 most = difference;
