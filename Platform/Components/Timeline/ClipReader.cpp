@@ -91,8 +91,14 @@ MediaUnit ClipReader::ReadPacket()
 // shown later than it is stored, or behind the end of the stream.
 MediaUnit ClipReader::SeekBefore(REFERENCE_TIME position)
 {
-    if (const REFERENCE_TIME duration = m_file.GetDuration(); duration > 0)
-        position = std::min(position, duration);
+    if (const REFERENCE_TIME duration = m_file.GetDuration(); duration > 0 && position > duration)
+    {
+        // Recordings that were put together tell only the length of a part.
+        if (Works(m_file.Seek(position)))
+            if (MediaUnit packet = FindStart(position))
+                return packet;
+        position = duration;
+    }
     for (REFERENCE_TIME back = 0; position - back > Second; back = std::max(4 * back, Second))
     {
         if (!Works(m_file.Seek(position - back)))
