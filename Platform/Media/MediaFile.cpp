@@ -56,12 +56,6 @@ REFERENCE_TIME GetLongestPreroll(const Input& input)
     return longest;
 }
 
-// Of television or a disc; several may have been put together.
-bool IsRecording(const Input& input)
-{
-    return av_match_name(input->iformat->name, "mpeg,mpegts");
-}
-
 // Songs that were put one behind the other count anew, each from pages that are marked as its first.
 bool HasSeveralSongs(IByteReader* ogg)
 {
@@ -291,7 +285,7 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
     }
     m_packets.Restart(0);
     m_skipTo = isGuess ? std::max<REFERENCE_TIME>(0, position - SeekMargin) : 0;
-    if (position > 0 && IsRecording(m_input))
+    if (position > 0 && IsRecording())
         PassOver(position - SeekMargin - GetLongestPreroll(m_input));
     return S_OK;
 }
@@ -304,7 +298,7 @@ void MediaFile::FindTexts(REFERENCE_TIME position)
     const auto isText = [&](unsigned i) {
         return m_isRead(i) && m_input->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_SUBTITLE;
     };
-    if ((!av_match_name("matroska", m_input->iformat->name) && !IsRecording(m_input)) ||
+    if ((!av_match_name("matroska", m_input->iformat->name) && !IsRecording()) ||
         std::ranges::none_of(std::views::iota(0U, m_input->nb_streams), isText) || !CountsOn() ||
         !SeekByTime(std::max<REFERENCE_TIME>(1, position - LongestSubtitle)))
         return;
@@ -352,7 +346,7 @@ bool MediaFile::CountsOn()
 {
     if (av_match_name(m_input->iformat->name, "ogg"))
         return !HasSeveralSongs(m_reader);
-    if (!IsRecording(m_input))
+    if (!IsRecording())
         return true;
     const bool countsOn = !HasPartInFront() && !HasPartBehind();
     m_packets.SkipUnread();

@@ -28,6 +28,8 @@ public:
     const KnownFile& GetFile() const { return *m_file; }
     size_t GetStreamCount() const { return m_file->streams.size(); }
     REFERENCE_TIME GetDuration() const; // of the longest picture or sound; 0: unknown
+    // Of television or a disc; several may have been put together.
+    bool IsRecording() const { return av_match_name(m_file->reader.c_str(), "mpeg,mpegts"); }
     const MediaStream& Describe(const StreamFacts& facts) const
     {
         return m_file->streams[static_cast<size_t>(facts.index)];

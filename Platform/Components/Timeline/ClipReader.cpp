@@ -94,7 +94,7 @@ MediaUnit ClipReader::SeekBefore(REFERENCE_TIME position)
     if (const REFERENCE_TIME duration = m_file.GetDuration(); duration > 0 && position > duration)
     {
         // Recordings that were put together tell only the length of a part.
-        if (Works(m_file.Seek(position)))
+        if (m_file.IsRecording() && Works(m_file.Seek(position)))
             if (MediaUnit packet = FindStart(position))
                 return packet;
         position = duration;
