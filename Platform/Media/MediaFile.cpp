@@ -20,6 +20,8 @@ namespace
 constexpr REFERENCE_TIME SeekMargin = 2000000;
 // Subtitles that show for longer aren't looked for.
 constexpr REFERENCE_TIME LongestSubtitle = 600'000'000;
+// Of reception. Where a clock leaps further, recordings were put together.
+constexpr REFERENCE_TIME LongestLoss = 3'000'000'000;
 
 // Decoders of Opus drop as much after each seek as at the beginning. A packet of WMA may begin with the end of a frame,
 // which is lost without the packet before it, and what follows is told too early.
@@ -266,13 +268,20 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
     // The reader guesses places in MP3 files from the bitrate, and with them the times.
     const bool isGuess = av_match_name("mp3", m_input->iformat->name);
     const bool hasTimes = !av_match_name("h264", m_input->iformat->name); // else pictures are counted
+    bool countsOn = false;
     if (!isGuess && hasTimes && position > 0)
     {
         m_isAtStart = false;
-        FindTexts(position);
-        if (SeekToBlock(position - SeekMargin) || (CountsOn() && SeekToKeyframe(position - GetLongestPreroll(m_input))))
+        if (SeekToBlock(position - SeekMargin))
             return S_OK;
-        m_texts.clear();
+        countsOn = CountsOn(position);
+        if (countsOn)
+        {
+            FindTexts(position);
+            if (SeekToKeyframe(position - GetLongestPreroll(m_input)))
+                return S_OK;
+            m_texts.clear();
+        }
     }
     // Always right, also where the container has no index: from the beginning.
     if (!m_isAtStart)
@@ -283,7 +292,7 @@ HRESULT MediaFile::Seek(REFERENCE_TIME position)
         m_isUnread = false;
         m_packets.SkipUnread();
     }
-    m_packets.Restart(0);
+    m_packets.Restart(countsOn && IsRecording() ? position : 0); // of a recording, what was lost counts
     m_skipTo = isGuess ? std::max<REFERENCE_TIME>(0, position - SeekMargin) : 0;
     if (position > 0 && IsRecording())
         PassOver(position - SeekMargin - GetLongestPreroll(m_input));
@@ -299,7 +308,7 @@ void MediaFile::FindTexts(REFERENCE_TIME position)
         return m_isRead(i) && m_input->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_SUBTITLE;
     };
     if ((!av_match_name("matroska", m_input->iformat->name) && !IsRecording()) ||
-        std::ranges::none_of(std::views::iota(0U, m_input->nb_streams), isText) || !CountsOn() ||
+        std::ranges::none_of(std::views::iota(0U, m_input->nb_streams), isText) ||
         !SeekByTime(std::max<REFERENCE_TIME>(1, position - LongestSubtitle)))
         return;
     for (PacketPtr packet; m_packets.Read(&packet) == S_OK;)
@@ -341,101 +350,61 @@ bool MediaFile::IsOnScreen(Text& text, REFERENCE_TIME position)
     return true;
 }
 
-// Recordings that were put together count anew in each part, so a search by time ends in any of them.
-bool MediaFile::CountsOn()
+// Recordings that were put together count anew in each part, so a search by time ends in any of them. Looks at places
+// all over the file for a time that steps back, or leaps over the position.
+bool MediaFile::CountsOn(REFERENCE_TIME position)
 {
+    constexpr int Places = 32;
+    constexpr REFERENCE_TIME LongStepBack = 10'000'000; // the streams of one part lie closer together
     if (av_match_name(m_input->iformat->name, "ogg"))
         return !HasSeveralSongs(m_reader);
     if (!IsRecording())
         return true;
-    const bool countsOn = !HasPartInFront() && !HasPartBehind();
-    m_packets.SkipUnread();
-    return countsOn;
+    if (HasPartInFront())
+        return false;
+    const int64_t size = avio_size(m_input->pb), distance = size / Places;
+    REFERENCE_TIME latest = NoMediaTime;
+    bool leaps = false;
+    for (int place = 0; place <= Places; ++place)
+    {
+        const REFERENCE_TIME time = ReadTimeAt(std::min(distance * place, size - distance / 8));
+        if (time == NoMediaTime)
+            continue;
+        if (time + LongStepBack < latest)
+            return false;
+        leaps |= latest != NoMediaTime && time - latest > LongestLoss;
+        latest = std::max(latest, time);
+    }
+    return !leaps || !LeapsOver(position);
 }
 
-// Looks at places all over the file for a time that steps back. Between two of them it may step back or leap unseen,
-// but then that stretch lasts shorter or longer than those beside it, however few bytes are left: so the one that
-// differs most is halved again and again.
-bool MediaFile::HasPartBehind()
+// Behind a loss of reception the times of the file count, for players show them. But nobody means one that lies between
+// two recordings: it is counted from the beginning.
+bool MediaFile::LeapsOver(REFERENCE_TIME position)
 {
-    constexpr int Places = 32;
-    const bool isLocal = IsLocal(m_reader); // elsewhere each place costs a request: only long leaps are worth it
-    constexpr REFERENCE_TIME LongStepBack = 10'000'000; // the streams of one part lie closer together
-    constexpr double LongLeap = 1e8;
-    constexpr int64_t FewBytes = 1 << 16; // even a still picture with sound takes more for that time
-    const auto getProgramme = [&](unsigned i) { return av_find_program_from_stream(m_input.Context(), nullptr, i); };
-    const auto all = std::views::iota(0U, m_input->nb_streams);
-    const auto read = std::ranges::find_if(all, m_isRead);
-    for (const unsigned i : all) // where one pauses, others tell it; another programme may have a clock of its own
-        m_input->streams[i]->discard =
-            read != all.end() && getProgramme(i) == getProgramme(*read) ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
-
-    struct Place
-    {
-        int64_t byte;
-        REFERENCE_TIME time; // as the file counts
-    };
-    std::vector<Place> places;
-    const auto look = [&](size_t index, int64_t byte) {
-        const REFERENCE_TIME time = ReadTimeAt(byte);
-        if (time != NoMediaTime)
-            places.insert(places.begin() + static_cast<std::ptrdiff_t>(index), {byte, time});
-        return time != NoMediaTime;
-    };
-    const int64_t size = avio_size(m_input->pb), distance = size / Places;
-    for (int i = 0; i < Places; ++i)
-        look(places.size(), i < Places - 1 ? distance * i : size - distance / 8);
-    const auto getPace = [&](size_t end) { // of the stretch that ends there
-        return static_cast<double>(places[end].time - places[end - 1].time) /
-               static_cast<double>(places[end].byte - places[end - 1].byte);
-    };
-    for (int left = isLocal ? 256 : 24; left > 0 && places.size() > 2; --left)
-    {
-        const double mean = static_cast<double>(places.back().time - places.front().time) / Places;
-        double most = isLocal ? LongLeap : std::max(LongLeap, 2 * mean);
-        size_t found = 0;
-        for (size_t end = 1; end < places.size(); ++end)
-        {
-            if (places[end].time + LongStepBack < places[end - 1].time)
-                return true;
-            const double before = getPace(end > 1 ? end - 1 : 2);
-            const double behind = getPace(end + 1 < places.size() ? end + 1 : end - 1);
-            const double difference = std::max(std::abs(getPace(end) - before), std::abs(getPace(end) - behind)) *
-                                      static_cast<double>(places[end].byte - places[end - 1].byte);
-            if (difference > most)
-            {
-                most = difference;
-                found = end;
-            }
-        }
-        if (!found)
-            return false;
-        const int64_t begin = places[found - 1].byte, bytes = places[found].byte - begin;
-        if (bytes <= FewBytes)
-            return true;
-        if (!look(found, begin + bytes / 2))
-            return false;
-    }
-    return false;
+    const REFERENCE_TIME wanted = m_packets.ToFileTime(position, MediaTimeBase);
+    REFERENCE_TIME before = wanted, time = SeekByTime(position) ? ReadTime() : NoMediaTime;
+    for (; time != NoMediaTime && time <= wanted; time = ReadTime())
+        before = time;
+    return time != NoMediaTime && time - before > LongestLoss;
 }
 
 // Many films have a logo or an empty second in front, too short for that.
 bool MediaFile::HasPartInFront()
 {
     constexpr int64_t Beginning = 16 << 20;
-    constexpr REFERENCE_TIME LongStepBack = 5'000'000, LongGap = 100'000'000;
+    constexpr REFERENCE_TIME LongStepBack = 5'000'000;
     if (const std::optional<bool> known = m_file->hasPartInFront)
         return *known;
     if (!IsLocal(m_reader) || av_seek_frame(m_input.Context(), -1, 0, AVSEEK_FLAG_BYTE) < 0)
         return false;
     for (AVStream* const stream : std::span(m_input->streams, m_input->nb_streams)) // where one pauses, others tell it
         stream->discard = AVDISCARD_DEFAULT;
-    bool jumps = false;
+    bool stepsBack = false;
     std::map<int, REFERENCE_TIME> latest;
-    std::map<const AVProgram*, REFERENCE_TIME> newest; // each may have a clock of its own
     SteadyPackets packets([this](AVPacket* packet) { return m_input.Read(packet); });
     for (PacketPtr packet;
-         !jumps && avio_tell(m_input->pb) < Beginning && packets.Read(*m_input.Context(), &packet) == S_OK;)
+         !stepsBack && avio_tell(m_input->pb) < Beginning && packets.Read(*m_input.Context(), &packet) == S_OK;)
     {
         const AVStream& stream = *m_input->streams[packet->stream_index];
         const REFERENCE_TIME time =
@@ -443,23 +412,31 @@ bool MediaFile::HasPartInFront()
         if (time == NoMediaTime || stream.codecpar->codec_type == AVMEDIA_TYPE_SUBTITLE)
             continue;
         REFERENCE_TIME& last = latest.try_emplace(stream.index, time).first->second;
-        const AVProgram* const programme = av_find_program_from_stream(m_input.Context(), nullptr, stream.index);
-        REFERENCE_TIME& end = newest.try_emplace(programme, time).first->second;
-        jumps = time + LongStepBack < last || time > end + LongGap;
+        stepsBack = time + LongStepBack < last;
         last = time;
-        end = std::max(end, time);
     }
     m_packets.SkipUnread();
     if (SUCCEEDED(m_input.GetReadFailure()))
-        m_file->hasPartInFront = jumps;
-    return jumps;
+        m_file->hasPartInFront = stepsBack;
+    return stepsBack;
 }
 
-// Of the first picture or sound behind a byte, as the file counts.
+// Of the first picture or sound behind a byte. Within a pack of an MPG, sound may look like the head of anything.
 REFERENCE_TIME MediaFile::ReadTimeAt(int64_t byte)
 {
-    if (av_seek_frame(m_input.Context(), -1, byte, AVSEEK_FLAG_BYTE) < 0)
-        return NoMediaTime;
+    constexpr std::array<uint8_t, 4> Pack{0, 0, 1, 0xBA};
+    std::array<uint8_t, 4096> data;
+    if (av_match_name("mpeg", m_input->iformat->name) && avio_seek(m_input->pb, byte, SEEK_SET) >= 0)
+    {
+        const auto end = data.begin() + std::max(0, avio_read(m_input->pb, data.data(), data.size()));
+        byte += std::search(data.begin(), end, Pack.begin(), Pack.end()) - data.begin();
+    }
+    return av_seek_frame(m_input.Context(), -1, byte, AVSEEK_FLAG_BYTE) < 0 ? NoMediaTime : ReadTime();
+}
+
+// Of the next picture or sound, as the file counts.
+REFERENCE_TIME MediaFile::ReadTime()
+{
     for (PacketPtr packet = NewPacket(); m_input.Read(packet.get()) == S_OK; av_packet_unref(packet.get()))
     {
         const AVStream& stream = *m_input->streams[packet->stream_index];
@@ -538,7 +515,12 @@ bool MediaFile::SeekByTime(REFERENCE_TIME position)
     const int64_t target = m_packets.ToFileTime(position, AV_TIME_BASE_Q);
     constexpr int64_t Earliest = std::numeric_limits<int64_t>::min();
     FindSoundPlaces(target);
-    return avformat_seek_file(m_input.Context(), -1, Earliest, target, target, 0) >= 0;
+    // Streams lie apart, so those that only tell the time don't show the place.
+    int stream = av_find_default_stream_index(m_input.Context());
+    for (unsigned i = 0; i < m_input->nb_streams && !m_isRead(static_cast<unsigned>(stream)); ++i)
+        stream = static_cast<int>(i);
+    const int64_t time = av_rescale_q(target, AV_TIME_BASE_Q, m_input->streams[stream]->time_base);
+    return avformat_seek_file(m_input.Context(), stream, Earliest, time, time, 0) >= 0;
 }
 
 // Containers without an index are searched by time alone, which may end between two keyframes: then it takes a

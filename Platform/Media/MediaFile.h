@@ -55,10 +55,11 @@ private:
     void PassOver(REFERENCE_TIME position);
     void FindTexts(REFERENCE_TIME position);
     bool IsOnScreen(Text& text, REFERENCE_TIME position);
-    bool CountsOn();
+    bool CountsOn(REFERENCE_TIME position);
     bool HasPartInFront();
-    bool HasPartBehind();
+    bool LeapsOver(REFERENCE_TIME position);
     REFERENCE_TIME ReadTimeAt(int64_t byte);
+    REFERENCE_TIME ReadTime();
     bool SeekToBlock(REFERENCE_TIME position);
     void FindSoundPlaces(int64_t target);
     bool SeekByTime(REFERENCE_TIME position);

@@ -3,6 +3,7 @@
 #include "SoundTimes.h"
 
 #include <algorithm>
+#include <ranges>
 #include <span>
 
 extern "C"
@@ -135,11 +136,20 @@ void PacketReader::Open()
     Restart(0);
 }
 
+// Where recordings were put together, each stream pauses for a moment of its own. So that all stay in step, whoever
+// reads only some of a programme sees how the others go on.
 void PacketReader::SkipUnread()
 {
+    const auto getProgramme = [&](unsigned i) { return av_find_program_from_stream(m_input.Context(), nullptr, i); };
+    const bool isRecording = m_isCountedAnew && !IsLive(*m_input.Context());
     m_askedStreams = m_input->nb_streams;
-    for (unsigned i = 0; i < m_askedStreams; ++i)
-        m_input->streams[i]->discard = m_isRead(i) ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
+    const auto all = std::views::iota(0U, m_askedStreams);
+    for (const unsigned i : all)
+    {
+        const auto isBeside = [&](unsigned other) { return m_isRead(other) && getProgramme(other) == getProgramme(i); };
+        const bool tellsPart = isRecording && IsSteady(static_cast<int>(i)) && std::ranges::any_of(all, isBeside);
+        m_input->streams[i]->discard = m_isRead(i) ? AVDISCARD_DEFAULT : tellsPart ? TellsPart : AVDISCARD_ALL;
+    }
 }
 
 // Some containers show new streams on the way. Nothing may wait for those that nobody wants. But where a broadcast
@@ -196,7 +206,7 @@ HRESULT PacketReader::ReadNext(PacketPtr* packet, REFERENCE_TIME* place)
         *packet = std::move(m_ahead.front());
         m_ahead.pop_front();
         m_bytesAhead -= CountBytes(**packet);
-        if (!Mend(**packet))
+        if (!Mend(**packet) || m_input->streams[(*packet)->stream_index]->discard == TellsPart)
             continue;
         const REFERENCE_TIME time = GetTime(**packet);
         *place = time == NoMediaTime ? m_latest : time;
@@ -440,12 +450,23 @@ int64_t PacketReader::FindShownTime(const AVPacket& picture)
     return AV_NOPTS_VALUE;
 }
 
+// Of the times behind a loss of reception in which the position lies: all who read the film begin there.
+REFERENCE_TIME PacketReader::FindEarliest(REFERENCE_TIME told)
+{
+    for (size_t i = 0; i < MostEarly && (i < m_ahead.size() || ReadAhead() == S_OK); ++i)
+        if (const REFERENCE_TIME time = GetTime(*m_ahead[i]); IsSteady(m_ahead[i]->stream_index) && time > m_position)
+            told = std::min(told, time);
+    return told;
+}
+
 // Times never go back within a part. The first stream that comes to another part tells where it goes on,
 // the others follow, so that they stay together. They may still have something of the part before.
 void PacketReader::FindPart(Stream& stream, REFERENCE_TIME told, REFERENCE_TIME due)
 {
     if (m_latest > due + LongRecordedGap) // it paused before
         due = m_latest;
+    if (m_position > 0 && due == m_position)
+        told = FindEarliest(told);
     const auto fits = [&](REFERENCE_TIME leap) { return GoesOn(told + leap - due); };
     if (!fits(m_leap) && !fits(stream.leapBefore))
         m_leap = due - told;
@@ -457,7 +478,9 @@ void PacketReader::FindPart(Stream& stream, REFERENCE_TIME told, REFERENCE_TIME 
 void PacketReader::FindLeap(const AVPacket& packet, Stream& stream, REFERENCE_TIME told)
 {
     const REFERENCE_TIME longStepBack = m_isCountedAnew ? Second / 2 : LongStepBack;
-    const REFERENCE_TIME due = stream.last == NoMediaTime ? std::min(told + stream.leap, m_position) : stream.GetDue();
+    REFERENCE_TIME due = stream.GetDue();
+    if (stream.last == NoMediaTime || m_isCountedAnew) // what a recording lost before the position stays in front of it
+        due = std::max(due, std::min(told + stream.leap, m_position));
     // Another programme may have a clock of its own: it only tells how time goes on.
     if (m_input->streams[packet.stream_index]->discard == TellsTime && std::abs(told + stream.leap - due) > Second)
         stream.leap = due - told;

@@ -62,6 +62,7 @@ private:
     REFERENCE_TIME GetLongGap() const;
     bool ConfirmPause(const AVPacket& packet, REFERENCE_TIME time);
     int64_t FindShownTime(const AVPacket& picture);
+    REFERENCE_TIME FindEarliest(REFERENCE_TIME told);
     void FindPart(Stream& stream, REFERENCE_TIME told, REFERENCE_TIME due);
     void FindLeap(const AVPacket& packet, Stream& stream, REFERENCE_TIME told);
     void Remember(Stream& stream, REFERENCE_TIME time, REFERENCE_TIME length);

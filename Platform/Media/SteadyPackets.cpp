@@ -1,5 +1,7 @@
 #include "SteadyPackets.h"
 
+#include "StreamsInStep.h"
+
 #include <cstdlib>
 #include <utility>
 
@@ -35,7 +37,7 @@ HRESULT SteadyPackets::Read(const AVFormatContext& file, PacketPtr* packet)
     const AVStream& stream = *file.streams[(*packet)->stream_index];
     const AVMediaType kind = stream.codecpar->codec_type;
     // Of a stream that nobody reads, there may come nothing more that could show the way.
-    if (stream.discard == AVDISCARD_DEFAULT && file.iformat->flags & AVFMT_TS_DISCONT &&
+    if (stream.discard < TellsTime && file.iformat->flags & AVFMT_TS_DISCONT &&
         (kind == AVMEDIA_TYPE_VIDEO || kind == AVMEDIA_TYPE_AUDIO) && (*packet)->duration > 0)
         Mend(stream, **packet);
     return S_OK;

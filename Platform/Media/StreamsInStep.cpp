@@ -21,7 +21,8 @@ constexpr REFERENCE_TIME LongEnd = 20'000'000;
 // Others may have long gaps.
 bool IsSteady(const AVStream& stream)
 {
-    return (IsFilm(stream) || stream.codecpar->codec_type == AVMEDIA_TYPE_AUDIO) && stream.discard != AVDISCARD_ALL;
+    return (IsFilm(stream) || stream.codecpar->codec_type == AVMEDIA_TYPE_AUDIO) && stream.discard != AVDISCARD_ALL &&
+           stream.discard != TellsPart;
 }
 } // namespace
 

@@ -10,6 +10,8 @@ namespace Media
 {
 // The AVStream::discard of those that nobody reads, but whose packets tell how the time of a live source goes on.
 constexpr AVDiscard TellsTime = AVDISCARD_NONKEY;
+// Of those whose packets only tell where another part of a recording begins: they don't come here.
+constexpr AVDiscard TellsPart = AVDISCARD_NONREF;
 
 // The stream that is furthest behind goes on first. So whoever gets a picture or sound also gets the next one of its
 // stream, before the others go on for as long as it stands or pauses. What is ahead waits in memory; where that is

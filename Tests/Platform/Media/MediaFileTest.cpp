@@ -344,7 +344,89 @@ TEST_F(MediaFiles, SoundFollowsThePicturesToTheNextPart)
     }
 }
 
-// Of a part that counts from a later time, too far behind the beginning to be met there: null packets make it large.
+// As broadcasters store it: sound lies behind the pictures that belong to it, so whatever ends anywhere lacks its last
+// second. The film has 24 seconds; those between two times are lost.
+static std::string MakeBroadcast(const MediaFolder& folder, size_t lossBegin = 0, size_t lossEnd = 0)
+{
+    constexpr size_t Size = 188, Seconds = 24, Sound = 0x101;
+    const std::string film = ReadBytes(folder.Make("film.ts", "-f lavfi -i testsrc=s=64x48:r=25:d=24 -f lavfi -i "
+                                                              "sine=d=24 -c:v mpeg2video -g 10 -muxrate 1M"));
+    const size_t count = film.size() / Size;
+    std::multimap<size_t, std::string> packets;
+    for (size_t i = 0; i < count; ++i)
+    {
+        const std::string packet = film.substr(i * Size, Size);
+        const size_t id = (packet[1] & 0x1F) << 8 | static_cast<uint8_t>(packet[2]);
+        packets.emplace(i + (id == Sound ? count / Seconds : 0), packet);
+    }
+    std::string stored;
+    for (const auto& [place, packet] : packets)
+        if (place < count && (place < count * lossBegin / Seconds || place >= count * lossEnd / Seconds))
+            stored += packet;
+    return stored;
+}
+
+TEST_F(MediaFiles, SoundReadAlonePausesBetweenPartsAsBesideItsPictures)
+{
+    const std::string part = MakeBroadcast(folder), path = folder.Write("parts.ts", part + part + part);
+    WholeFile whole;
+    MediaFile alone([](unsigned stream) { return stream == 1; });
+    ASSERT_EQ(whole.Open(Read(path)), S_OK);
+    ASSERT_EQ(alone.Open(Read(path)), S_OK);
+    std::vector<Unit> sound = ReadThrough(whole);
+    std::erase_if(sound, [](const Unit& unit) { return std::get<0>(unit) != 1; });
+    EXPECT_GT(std::get<2>(sound.back()), 705'000'000);
+    EXPECT_TRUE(ReadThrough(alone) == sound);
+}
+
+// From the fifth to the 17th second. Whoever asks for a time within gets what follows, unless that comes soon.
+TEST_F(MediaFiles, StreamsReadAloneStayInStepWhereReceptionWasLost)
+{
+    const std::string path = folder.Write("lost.ts", MakeBroadcast(folder, 5, 17));
+    for (const auto& [position, end] :
+         {std::pair(0, 12.0), {55'000'000, 13.5}, {65'000'000, 24.0}, {120'000'000, 24.0}, {180'000'000, 24.0}})
+        for (const unsigned read : {0U, 1U})
+        {
+            MediaFile file([read](unsigned stream) { return stream == read; });
+            ASSERT_EQ(file.Open(Read(path)), S_OK);
+            ASSERT_EQ(file.Seek(position), S_OK);
+            const std::vector<Unit> units = ReadThrough(file);
+            ASSERT_FALSE(units.empty());
+            EXPECT_NEAR(static_cast<double>(std::get<2>(units.back())) / 1e7 + read, end, 0.1) << position << read;
+        }
+}
+
+// Pictures, which the library would go by, lie a second in front of their sound.
+TEST_F(MediaFiles, ASeekInSoundAloneGoesByItsOwnTimes)
+{
+    MediaFile file([](unsigned stream) { return stream == 1; });
+    ASSERT_EQ(file.Open(Read(folder.Write("film.ts", MakeBroadcast(folder)))), S_OK);
+    ASSERT_EQ(file.Seek(120'000'000), S_OK);
+    unsigned stream = 0;
+    MediaUnit unit;
+    ASSERT_EQ(file.Read(&stream, &unit), S_OK);
+    EXPECT_NEAR(static_cast<double>(unit.Start()), 118'000'000, 1'000'000);
+}
+
+// Silence, for instance, has what looks like the head of pictures, to whoever begins to read in the middle of a pack.
+TEST_F(MediaFiles, SoundInAnMpgIsNotTakenForAnotherTime)
+{
+    constexpr size_t Pack = 2048, Kind = 17, Middle = 1000;
+    constexpr std::string_view Head("\0\0\1\xE0\x1E\x3C\x80\xC0\x0A\x37\x11\x11\x11\x11\x17\x11\x11\x11\x11", 19);
+    std::string film = ReadBytes(folder.Make("film.vob", "-f lavfi -i testsrc=s=64x48:r=25:d=40 -f lavfi -i sine=d=40 "
+                                                         "-c:v mpeg2video -c:a ac3"));
+    for (size_t i = 0; i + Pack <= film.size(); i += Pack)
+        if (film[i + Kind] == '\xBD')
+            film.replace(i + Middle, Head.size(), Head);
+    film.erase(film.size() / 4 + 1, film.size() / 2); // lost
+    WholeFile file;
+    ASSERT_EQ(file.Open(Read(folder.Write("lost.vob", film))), S_OK);
+    ASSERT_EQ(file.Seek(350'000'000), S_OK);
+    EXPECT_NEAR(static_cast<double>(std::get<2>(ReadThrough(file).back())), 400'000'000, 2'000'000);
+}
+
+// Nobody means a time that lies between two recordings, so it is counted from the beginning. That is too far in front
+// to be met there: null packets make it large.
 TEST_F(MediaFiles, ASeekBehindAJointEndsAtTheKeyframeThatPlayingOnWouldMeet)
 {
     const auto make = [&](const std::string& more) {
@@ -352,7 +434,7 @@ TEST_F(MediaFiles, ASeekBehindAJointEndsAtTheKeyframeThatPlayingOnWouldMeet)
                                                 "-c:v mpeg2video -g 10 -muxrate 30M " +
                                                     more));
     };
-    const std::string path = folder.Write("parts.ts", make("") + make("-output_ts_offset 46"));
+    const std::string path = folder.Write("parts.ts", make("") + make("-output_ts_offset 4000"));
     ASSERT_GT(std::filesystem::file_size(path), 40U << 20);
     WholeFile whole, part;
     ASSERT_EQ(whole.Open(Read(path)), S_OK);
