@@ -428,8 +428,10 @@ REFERENCE_TIME MediaFile::ReadTimeAt(int64_t byte)
     std::array<uint8_t, 4096> data;
     if (av_match_name("mpeg", m_input->iformat->name) && avio_seek(m_input->pb, byte, SEEK_SET) >= 0)
     {
-        const auto end = data.begin() + std::max(0, avio_read(m_input->pb, data.data(), data.size()));
-        byte += std::search(data.begin(), end, Pack.begin(), Pack.end()) - data.begin();
+        const int read = avio_read(m_input->pb, data.data(), data.size());
+        if (read <= 0) // disks try such a place for seconds
+            return NoMediaTime;
+        byte += std::search(data.begin(), data.begin() + read, Pack.begin(), Pack.end()) - data.begin();
     }
     return av_seek_frame(m_input.Context(), -1, byte, AVSEEK_FLAG_BYTE) < 0 ? NoMediaTime : ReadTime();
 }
