@@ -396,18 +396,6 @@ TEST_F(MediaFiles, StreamsReadAloneStayInStepWhereReceptionWasLost)
         }
 }
 
-// Pictures, which the library would go by, lie a second in front of their sound.
-TEST_F(MediaFiles, ASeekInSoundAloneGoesByItsOwnTimes)
-{
-    MediaFile file([](unsigned stream) { return stream == 1; });
-    ASSERT_EQ(file.Open(Read(folder.Write("film.ts", MakeBroadcast(folder)))), S_OK);
-    ASSERT_EQ(file.Seek(120'000'000), S_OK);
-    unsigned stream = 0;
-    MediaUnit unit;
-    ASSERT_EQ(file.Read(&stream, &unit), S_OK);
-    EXPECT_NEAR(static_cast<double>(unit.Start()), 118'000'000, 1'000'000);
-}
-
 // Silence, for instance, has what looks like the head of pictures, to whoever begins to read in the middle of a pack.
 TEST_F(MediaFiles, SoundInAnMpgIsNotTakenForAnotherTime)
 {
@@ -447,19 +435,24 @@ TEST_F(MediaFiles, ASeekBehindAJointEndsAtTheKeyframeThatPlayingOnWouldMeet)
     EXPECT_GE(std::get<1>(found.front()), 70'000'000);
 }
 
-// It is no leap of the clock, for the pictures go on.
-TEST_F(MediaFiles, ASeekInSoundAloneKeepsItsPause)
+// Its pause is no leap of the clock, for the pictures go on. Those of a broadcast, which the library would go by, lie
+// elsewhere.
+TEST_F(MediaFiles, ASeekInSoundAloneEndsShortlyBeforeThePosition)
 {
-    const std::string path =
+    const std::string pause =
         folder.Make("pause.ts", "-f lavfi -i testsrc=s=64x48:r=25:d=30 -f lavfi -i sine=d=30 -c:v mpeg2video "
                                 "-muxrate 8M -bsf:a \"noise=drop='between(pts*tb,6,22)'\"");
-    MediaFile file([](unsigned stream) { return stream == 1; });
-    ASSERT_EQ(file.Open(Read(path)), S_OK);
-    ASSERT_EQ(file.Seek(270'000'000), S_OK);
-    unsigned stream = 0;
-    MediaUnit unit;
-    ASSERT_EQ(file.Read(&stream, &unit), S_OK);
-    EXPECT_NEAR(static_cast<double>(unit.Start()), 270'000'000, 10'000'000);
+    for (const auto& [path, position] :
+         {std::pair(pause, 270'000'000), {folder.Write("broadcast.ts", MakeBroadcast(folder)), 120'000'000}})
+    {
+        MediaFile file([](unsigned stream) { return stream == 1; });
+        ASSERT_EQ(file.Open(Read(path)), S_OK);
+        ASSERT_EQ(file.Seek(position), S_OK);
+        unsigned stream = 0;
+        MediaUnit unit;
+        ASSERT_EQ(file.Read(&stream, &unit), S_OK);
+        EXPECT_NEAR(static_cast<double>(unit.Start()), position - 2'000'000, 1'000'000) << path;
+    }
 }
 
 // An empty second, which counts from a later time, and a film twice. Also from a place behind the first joint.
