@@ -351,29 +351,60 @@ bool MediaFile::IsOnScreen(Text& text, REFERENCE_TIME position)
 }
 
 // Recordings that were put together count anew in each part, so a search by time ends in any of them. Looks at places
-// all over the file for a time that steps back, or leaps over the position.
+// all over the file for a time that steps back, or leaps over the position. Between two of them it may step back
+// unseen, but then they lie closer together than those beside them: such a stretch is halved, a few times.
 bool MediaFile::CountsOn(REFERENCE_TIME position)
 {
-    constexpr int Places = 32;
-    constexpr REFERENCE_TIME LongStepBack = 10'000'000; // the streams of one part lie closer together
+    constexpr int Places = 32, MostHalved = 12;
+    constexpr REFERENCE_TIME LongStepBack = 30'000'000; // the streams of one part lie closer together
     if (av_match_name(m_input->iformat->name, "ogg"))
         return !HasSeveralSongs(m_reader);
     if (!IsRecording())
         return true;
     if (HasPartInFront())
         return false;
-    const int64_t size = avio_size(m_input->pb), distance = size / Places;
-    REFERENCE_TIME latest = NoMediaTime;
-    bool leaps = false;
-    for (int place = 0; place <= Places; ++place)
+
+    struct Place
     {
-        const REFERENCE_TIME time = ReadTimeAt(std::min(distance * place, size - distance / 8));
-        if (time == NoMediaTime)
-            continue;
-        if (time + LongStepBack < latest)
-            return false;
-        leaps |= latest != NoMediaTime && time - latest > LongestLoss;
-        latest = std::max(latest, time);
+        int64_t byte;
+        REFERENCE_TIME time; // as the file counts
+    };
+    std::vector<Place> places;
+    const auto look = [&](size_t index, int64_t byte) {
+        const REFERENCE_TIME time = ReadTimeAt(byte);
+        if (time != NoMediaTime)
+            places.insert(places.begin() + static_cast<std::ptrdiff_t>(index), {byte, time});
+        return time != NoMediaTime;
+    };
+    const int64_t size = avio_size(m_input->pb), distance = size / Places;
+    for (int i = 0; i <= Places; ++i)
+        look(places.size(), std::min(distance * i, size - distance / 8));
+    const auto getPace = [&](size_t end) { // of the stretch that ends there
+        return static_cast<double>(places[end].time - places[end - 1].time) /
+               static_cast<double>(places[end].byte - places[end - 1].byte);
+    };
+    bool leaps = false;
+    for (int left = MostHalved; left >= 0 && places.size() > 2; --left)
+    {
+        double most = LongStepBack;
+        size_t found = 0;
+        for (size_t end = 1; end < places.size(); ++end)
+        {
+            const REFERENCE_TIME length = places[end].time - places[end - 1].time;
+            if (length < -LongStepBack)
+                return false;
+            leaps |= length > LongestLoss;
+            const double usual =
+                std::min(getPace(end > 1 ? end - 1 : 2), getPace(end + 1 < places.size() ? end + 1 : end - 1));
+            const double lacks = (usual - getPace(end)) * static_cast<double>(places[end].byte - places[end - 1].byte);
+            if (lacks > most)
+            {
+                most = lacks;
+                found = end;
+            }
+        }
+        if (!found || !look(found, std::midpoint(places[found - 1].byte, places[found].byte)))
+            break;
     }
     return !leaps || !LeapsOver(position);
 }
@@ -517,10 +548,14 @@ bool MediaFile::SeekByTime(REFERENCE_TIME position)
     const int64_t target = m_packets.ToFileTime(position, AV_TIME_BASE_Q);
     constexpr int64_t Earliest = std::numeric_limits<int64_t>::min();
     FindSoundPlaces(target);
-    // Streams lie apart, so those that only tell the time don't show the place.
+    // Pictures may lie elsewhere, so sound that is read alone is sought by its own times.
+    const std::span streams(m_input->streams, m_input->nb_streams);
+    const auto sound = std::ranges::find_if(streams, [this](const AVStream* stream) {
+        return stream->codecpar->codec_type == AVMEDIA_TYPE_AUDIO && m_isRead(static_cast<unsigned>(stream->index));
+    });
     int stream = av_find_default_stream_index(m_input.Context());
-    for (unsigned i = 0; i < m_input->nb_streams && !m_isRead(static_cast<unsigned>(stream)); ++i)
-        stream = static_cast<int>(i);
+    if (!m_isRead(static_cast<unsigned>(stream)) && sound != streams.end())
+        stream = (*sound)->index;
     const int64_t time = av_rescale_q(target, AV_TIME_BASE_Q, m_input->streams[stream]->time_base);
     return avformat_seek_file(m_input.Context(), stream, Earliest, time, time, 0) >= 0;
 }

@@ -413,26 +413,32 @@ TEST_F(MediaFiles, SoundInAnMpgIsNotTakenForAnotherTime)
     EXPECT_NEAR(static_cast<double>(std::get<2>(ReadThrough(file).back())), 400'000'000, 2'000'000);
 }
 
-// Nobody means a time that lies between two recordings, so it is counted from the beginning. That is too far in front
-// to be met there: null packets make it large.
+// Nobody means a time that lies between two recordings, so it is counted from the beginning; so are all where the
+// second one begins a little before the end of the first. Null packets make them large, for the beginning is known
+// anyway.
 TEST_F(MediaFiles, ASeekBehindAJointEndsAtTheKeyframeThatPlayingOnWouldMeet)
 {
-    const auto make = [&](const std::string& more) {
-        return ReadBytes(folder.Make("part.ts", "-f lavfi -i testsrc=s=64x48:r=25:d=6 -f lavfi -i sine=d=6 "
-                                                "-c:v mpeg2video -g 10 -muxrate 30M " +
-                                                    more));
-    };
-    const std::string path = folder.Write("parts.ts", make("") + make("-output_ts_offset 4000"));
-    ASSERT_GT(std::filesystem::file_size(path), 40U << 20);
-    WholeFile whole, part;
-    ASSERT_EQ(whole.Open(Read(path)), S_OK);
-    ASSERT_EQ(part.Open(Read(path)), S_OK);
-    ASSERT_EQ(part.Seek(90'000'000), S_OK);
-    const std::vector<Unit> all = ReadThrough(whole), found = ReadThrough(part);
-    ASSERT_LT(found.size(), all.size() / 2);
-    EXPECT_TRUE(std::equal(found.rbegin(), found.rend(), all.rbegin()));
-    EXPECT_LE(std::get<1>(found.front()), 90'000'000);
-    EXPECT_GE(std::get<1>(found.front()), 70'000'000);
+    for (const auto& [seconds, rate, later] : {std::tuple(6, "30M", "4000"), {60, "3M", "54"}})
+    {
+        const auto make = [&](const std::string& more) {
+            const std::string length = std::to_string(seconds);
+            return ReadBytes(folder.Make("part.ts", "-f lavfi -i testsrc=s=64x48:r=25:d=" + length +
+                                                        " -f lavfi -i sine=d=" + length +
+                                                        " -c:v mpeg2video -g 10 -muxrate " + rate + more));
+        };
+        const std::string path = folder.Write("parts.ts", make("") + make(std::string(" -output_ts_offset ") + later));
+        ASSERT_GT(std::filesystem::file_size(path), 40U << 20);
+        WholeFile whole, part;
+        ASSERT_EQ(whole.Open(Read(path)), S_OK);
+        ASSERT_EQ(part.Open(Read(path)), S_OK);
+        const REFERENCE_TIME position = seconds * 15'000'000;
+        ASSERT_EQ(part.Seek(position), S_OK);
+        const std::vector<Unit> all = ReadThrough(whole), found = ReadThrough(part);
+        ASSERT_LT(found.size(), all.size() / 2);
+        EXPECT_TRUE(std::equal(found.rbegin(), found.rend(), all.rbegin())) << later;
+        EXPECT_LE(std::get<1>(found.front()), position);
+        EXPECT_GE(std::get<1>(found.front()), position - 20'000'000);
+    }
 }
 
 // Its pause is no leap of the clock, for the pictures go on. Those of a broadcast, which the library would go by, lie
