@@ -141,13 +141,13 @@ void PacketReader::Open()
 void PacketReader::SkipUnread()
 {
     const auto getProgramme = [&](unsigned i) { return av_find_program_from_stream(m_input.Context(), nullptr, i); };
-    const bool isRecording = m_isCountedAnew && !IsLive(*m_input.Context());
+    const bool mayHaveParts = m_isCountedAnew && !IsLive(*m_input.Context());
     m_askedStreams = m_input->nb_streams;
     const auto all = std::views::iota(0U, m_askedStreams);
     for (const unsigned i : all)
     {
         const auto isBeside = [&](unsigned other) { return m_isRead(other) && getProgramme(other) == getProgramme(i); };
-        const bool tellsPart = isRecording && IsSteady(static_cast<int>(i)) && std::ranges::any_of(all, isBeside);
+        const bool tellsPart = mayHaveParts && IsSteady(static_cast<int>(i)) && std::ranges::any_of(all, isBeside);
         m_input->streams[i]->discard = m_isRead(i) ? AVDISCARD_DEFAULT : tellsPart ? TellsPart : AVDISCARD_ALL;
     }
 }
@@ -479,7 +479,7 @@ void PacketReader::FindLeap(const AVPacket& packet, Stream& stream, REFERENCE_TI
 {
     const REFERENCE_TIME longStepBack = m_isCountedAnew ? Second / 2 : LongStepBack;
     REFERENCE_TIME due = stream.GetDue();
-    if (stream.last == NoMediaTime || m_isCountedAnew) // what a recording lost before the position stays in front of it
+    if (stream.last == NoMediaTime || m_isCountedAnew) // what was lost before the position stays in front of it
         due = std::max(due, std::min(told + stream.leap, m_position));
     // Another programme may have a clock of its own: it only tells how time goes on.
     if (m_input->streams[packet.stream_index]->discard == TellsTime && std::abs(told + stream.leap - due) > Second)
