@@ -355,7 +355,7 @@ bool MediaFile::IsOnScreen(Text& text, REFERENCE_TIME position)
 // unseen, but then they lie closer together than those beside them: such a stretch is halved, a few times.
 bool MediaFile::CountsOn(REFERENCE_TIME position)
 {
-    constexpr int Places = 32, MostHalved = 12;
+    constexpr int Places = 32, MostHalved = 24;
     constexpr REFERENCE_TIME LongStepBack = 30'000'000; // the streams of one part lie closer together
     if (av_match_name(m_input->iformat->name, "ogg"))
         return !HasSeveralSongs(m_reader);
@@ -377,8 +377,8 @@ bool MediaFile::CountsOn(REFERENCE_TIME position)
         return time != NoMediaTime;
     };
     const int64_t size = avio_size(m_input->pb), distance = size / Places;
-    for (int i = 0; i <= Places; ++i)
-        look(places.size(), std::min(distance * i, size - distance / 8));
+    for (int i = 0; i <= Places; ++i) // unevenly, else many equal parts would all show the same time
+        look(places.size(), std::min(distance * i + distance / 8 * (i * 5 % 8), size - distance / 8));
     const auto getPace = [&](size_t end) { // of the stretch that ends there
         return static_cast<double>(places[end].time - places[end - 1].time) /
                static_cast<double>(places[end].byte - places[end - 1].byte);
@@ -394,9 +394,9 @@ bool MediaFile::CountsOn(REFERENCE_TIME position)
             if (length < -LongStepBack)
                 return false;
             leaps |= length > LongestLoss;
-            const double usual =
-                std::min(getPace(end > 1 ? end - 1 : 2), getPace(end + 1 < places.size() ? end + 1 : end - 1));
-            const double lacks = (usual - getPace(end)) * static_cast<double>(places[end].byte - places[end - 1].byte);
+            const double beside = getPace(end > 1 ? end - 1 : 2) + getPace(end + 1 < places.size() ? end + 1 : end - 1);
+            const double lacks =
+                (beside / 2 - getPace(end)) * static_cast<double>(places[end].byte - places[end - 1].byte);
             if (lacks > most)
             {
                 most = lacks;
