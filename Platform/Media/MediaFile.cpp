@@ -386,24 +386,31 @@ bool MediaFile::CountsOn(REFERENCE_TIME position)
     bool leaps = false;
     for (int left = MostHalved; left >= 0 && places.size() > 2; --left)
     {
-        double most = LongStepBack;
-        size_t found = 0;
+        // By the slower neighbour, for beside a loss everything lacks something. Only then by both.
+        std::array<double, 2> most{LongStepBack, LongStepBack};
+        std::array<size_t, 2> found{};
         for (size_t end = 1; end < places.size(); ++end)
         {
             const REFERENCE_TIME length = places[end].time - places[end - 1].time;
             if (length < -LongStepBack)
                 return false;
             leaps |= length > LongestLoss;
-            const double beside = getPace(end > 1 ? end - 1 : 2) + getPace(end + 1 < places.size() ? end + 1 : end - 1);
-            const double lacks =
-                (beside / 2 - getPace(end)) * static_cast<double>(places[end].byte - places[end - 1].byte);
-            if (lacks > most)
+            const double before = getPace(end > 1 ? end - 1 : 2);
+            const double behind = getPace(end + 1 < places.size() ? end + 1 : end - 1);
+            const std::array usual{std::min(before, behind), (before + behind) / 2};
+            for (size_t i = 0; i < usual.size(); ++i)
             {
-                most = lacks;
-                found = end;
+                const double lacks =
+                    (usual[i] - getPace(end)) * static_cast<double>(places[end].byte - places[end - 1].byte);
+                if (lacks > most[i])
+                {
+                    most[i] = lacks;
+                    found[i] = end;
+                }
             }
         }
-        if (!found || !look(found, std::midpoint(places[found - 1].byte, places[found].byte)))
+        const size_t end = found[0] ? found[0] : found[1];
+        if (!end || !look(end, std::midpoint(places[end - 1].byte, places[end].byte)))
             break;
     }
     return !leaps || !LeapsOver(position);
